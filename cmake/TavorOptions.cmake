@@ -1,0 +1,24 @@
+# Flags that every target of the tree shares.
+
+add_compile_options(-Wall -Wextra -Werror)
+add_compile_definitions(_FILE_OFFSET_BITS=64)
+
+set(THREADS_PREFER_PTHREAD_FLAG ON)
+find_package(Threads REQUIRED)
+link_libraries(Threads::Threads)
+
+if(CMAKE_SIZEOF_VOID_P EQUAL 4)
+   # SSE gives float and double the same results as on x86-64.
+   add_compile_options(-msse2 -mfpmath=sse)
+endif()
+
+if(TAVOR_SANITIZE)
+   add_compile_options(-fsanitize=${TAVOR_SANITIZE} -fno-omit-frame-pointer)
+   add_link_options(-fsanitize=${TAVOR_SANITIZE})
+endif()
+
+find_program(CCACHE_PROGRAM ccache)
+if(CCACHE_PROGRAM)
+   set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
+   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
+endif()

@@ -1,0 +1,7 @@
+#include <lumarin/object.h>
+
+namespace Lumarin {
+
+ObjectImpl::ObjectImpl() : _refCount(0) {}
+
+}  // namespace Lumarin
