@@ -7,8 +7,11 @@ set(CMAKE_C_FLAGS_INIT -m32)
 set(CMAKE_CXX_FLAGS_INIT -m32)
 set(CMAKE_LIBRARY_ARCHITECTURE i386-linux-gnu)
 
-# Where the kernel starts no 32-bit program, built programs run through the emulator.
-set(TAVOR_EMULATOR "" CACHE STRING "Program that runs 32-bit programs; empty where the kernel starts them")
-if(TAVOR_EMULATOR)
-   set(CMAKE_CROSSCOMPILING_EMULATOR ${TAVOR_EMULATOR})
+# Some kernels start no 32-bit program, not even the loader. There, built programs run through an emulator.
+if(NOT DEFINED TAVOR_EMULATOR)
+   execute_process(COMMAND /lib/ld-linux.so.2 --version RESULT_VARIABLE failed OUTPUT_QUIET ERROR_QUIET)
+   if(failed)
+      set(TAVOR_EMULATOR qemu-i386-static)
+   endif()
 endif()
+set(CMAKE_CROSSCOMPILING_EMULATOR ${TAVOR_EMULATOR})
