@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 #include <libxml/tree.h>
 
 #include <lumarin/xml.h>
@@ -10,15 +8,6 @@
 
 namespace Lumarin {
 namespace Xml {
-
-// A name as written, taken apart at its colon. "xmlns" and "xmlns:..." declare a prefix, the first one the
-// empty prefix.
-struct SplitName {
-   std::string_view prefix, local;
-   explicit SplitName(std::string_view written);
-   bool IsDeclaration() const { return (prefix.empty() ? local : prefix) == "xmlns"; }
-   std::string_view GetDeclaredPrefix() const { return prefix.empty() ? prefix : local; }
-};
 
 // Takes the document over.
 void WrapDocument(xmlDocPtr document, Ref<Node>& out);

@@ -1,32 +1,70 @@
 #pragma once
 
+#include <atomic>
+#include <string>
+
 #include <lumarin/format.h>
 #include <lumarin/functor.h>
+#include <lumarin/visibility.h>
+
+// Log messages, from any thread and at any time.
+//
+// Write them with LUMARIN_LOG, which looks at the level first, so that a message nobody wants costs next to
+// nothing:
+//
+//    LUMARIN_LOG(logger, Logger::Warning, "%1 took %2 microseconds", name, duration);
+//
+// Messages go to standard error until the host installs a sink of its own.
 
 namespace LUMARIN_PUBLIC Lumarin {
-
 namespace Service {
+
+// A named source of messages with the levels that it lets through. Modules make one once and keep it.
 class Logger : public ObjectImpl {
 public:
    enum LogLevel { Dump = 2, Error = 4, Warning = 8, Info = 16, Verbose = 32, Trace = 64 };
+
    bool IsEnabled(LogLevel level) const;
+
+   // The child is called exactly `name`. It lets through what its parent does until it gets its own mask.
    void CreateChildLogger(const std::string& name, Ref<Logger>& out);
    const std::string& GetName() const;
-   void SetLevelMask(unsigned mask);  // host side
+
+   // For the host. Level L is on when the mask has L or L << 16.
+   void SetLevelMask(unsigned mask);
+
+private:
+   friend Logger* GetDefaultLogger();
+   Logger(const std::string& name, Logger* parent);
+
+   const std::string _name;
+   const Ref<Logger> _parent;
+   std::atomic<unsigned> _mask;
 };
-Logger* GetDefaultLogger();  // never null
+
+// The root of all loggers, never null. Its name is "", and it starts with Dump, Error, Warning and Info on.
+Logger* GetDefaultLogger();
+
+// Writes the message without another look at the level. Never throws. Use LUMARIN_LOG.
 void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, MessageFormatter::Arg = {},
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {}, MessageFormatter::Arg = {},
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {}, MessageFormatter::Arg = {},
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {});
+
+// What the calling thread is working for, such as "opID", the number of the operation that it serves. A key
+// without a value gives "". Setting one returns the previous value, to be set again afterwards.
 std::string GetLogContext(const std::string& key);
 std::string SetLogContext(const std::string& key, const std::string& value);
 
+// For the host: where messages go, as level, logger's name and finished text. The sink runs on the thread
+// that logs, on several at once. An empty one brings standard error back.
 typedef Functor<void, Logger::LogLevel, const std::string&, const std::string&> LogSink;
-void SetLogSink(const LogSink& sink);  // host side: (level, logger name, text)
-}  // namespace Service
+void SetLogSink(const LogSink& sink);
 
+}  // namespace Service
 }  // namespace Lumarin
+
+// Logs a message if the logger lets its level through; a null logger lets nothing through.
 #define LUMARIN_LOG(logger, level, ...)                                  \
    do {                                                                  \
       Lumarin::Service::Logger* lumarinLog_ = (logger);                  \

@@ -1,30 +1,65 @@
 #pragma once
 
+#include <map>
+#include <string>
+
 #include <lumarin/exception.h>
 #include <lumarin/functor.h>
+#include <lumarin/visibility.h>
+
+// Work for later, on the process's thread pool, and what belongs to a single thread.
+//
+// Everything here works on any thread, also on one that the host started, and at any time, also before main
+// and in exit handlers. A callback given to the pool never runs inside the call that hands it over, so the
+// caller may hold locks that the callback takes. What a callback throws is logged, and the pool goes on.
+//
+// Durations are microseconds.
 
 namespace LUMARIN_PUBLIC Lumarin {
 
+struct ThreadRecord;
+
 namespace System {
+
+// Keys of thread-local values. A key is never 0 and never given out twice, so a released one is simply no
+// longer used; its values go with their threads.
 int ReserveTlsKey();
 void ReleaseTlsKey(int key);
+
+// A thread, as seen by itself: only the thread that it stands for may call it.
 class Thread {
 public:
+   // The thread's own value under the key, borrowed; null when there is none.
    Object* GetTls(int key);
+   // Holds the value until the thread ends or sets another; null clears.
    void SetTls(int key, Object* value);
    void Sleep(long long duration);
+
+private:
+   friend struct Lumarin::ThreadRecord;
+   Thread() {}
+   Thread(const Thread&) = delete;
+
+   std::map<int, Ref<Object>> _values;
 };
 Thread* GetThisThread();
 
-class ThreadState {  // the Parts' AddThreadState, as a scope object
+// Says what the calling thread is doing while the scope lives. A fatal stop prints it.
+class ThreadState {
 public:
    explicit ThreadState(const std::string& text);
    ThreadState(const ThreadState&) = delete;
    ~ThreadState();
+
+private:
+   const std::string _text;
 };
 
+// Something that will happen later and can be called off. It can carry an object for its user.
 class ScheduledItem : public virtual Object {
 public:
+   // Calls it off without waiting. False when it has begun or is over: then the callback may still be
+   // running.
    virtual bool Cancel() = 0;
    virtual Object* GetData() = 0;
    virtual void SetData(Object* data) = 0;
@@ -39,21 +74,31 @@ private:
    Ref<Object> _data;
 };
 
+// An item that a functor calls off.
 class CancellableItem : public ScheduledItemMixin, public ObjectImpl {
 public:
    explicit CancellableItem(const Functor<bool>& cancel);
-   bool Cancel() override;  // returns cancelFn()
+   bool Cancel() override;
+
 protected:
    Functor<bool> cancelFn;
 };
 
+// The process's threads for work items. Items begin in the order in which they were queued, several at once.
+// An item may wait for another one: while work waits and no thread is idle, the pool grows, up to 1000
+// threads. When the process exits, no further item begins, and those that run get a second to end.
 class ThreadPool {
 public:
    void QueueWork(const Functor<void>& work);
+
+   // Calls done(error, count). The pool owns the error, which may be null, and deletes it afterwards.
    void PostCompletion(Exception* error, int count, const Functor<void, Exception*, int>& done);
+
+   // Calls done(out) when the delay is over, with 0 or less at once. `out` is set before that can happen.
+   // The functor is released after the call or when the item is cancelled.
    void ScheduleTimer(const Functor<void, ScheduledItem*>& done, long long delay, Ref<ScheduledItem>& out);
 };
 ThreadPool* GetThreadPool();  // never null
-}  // namespace System
 
+}  // namespace System
 }  // namespace Lumarin

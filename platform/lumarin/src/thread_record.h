@@ -1,0 +1,35 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include <lumarin/thread.h>
+
+namespace Lumarin {
+
+// What the layer keeps for a thread. It comes into being when the thread first needs it, whoever started the
+// thread, and goes after the thread has ended; the main thread's stays until the process is gone.
+struct ThreadRecord {
+   // One hold of a reader/writer lock. The latest stands last.
+   struct LockHold {
+      const void* lock;
+      bool isWrite;
+   };
+
+   // Releases the thread's own values, as at its end.
+   void ReleaseValues();
+
+   System::Thread thread;
+   std::map<std::string, std::string> logContext;
+   std::vector<const std::string*> stateLabels;
+   std::vector<LockHold> lockHolds;
+};
+
+ThreadRecord& GetThreadRecord();
+
+// Starts a detached thread of the layer, which inherits the caller's signal mask. False when the system has
+// no room for one.
+bool StartLayerThread(void* (*run)(void*), void* argument);
+
+}  // namespace Lumarin

@@ -1,0 +1,187 @@
+#include "work_queue.h"
+
+#include <cstdlib>
+
+#include "deadline.h"
+#include "thread_record.h"
+
+namespace Lumarin {
+
+// The queue and the threads that serve it.
+//
+// Work must never wait for work, since an item may wait for another one. So whenever items are left in the
+// queue, a thread is on its way: an idle one that was called, or a new one. Each thread that arrives takes an
+// item and, when it leaves some behind, sends for the next thread. A few may be on their way at once: that is
+// enough to start a burst quickly, and a flood of short items is not drowned in threads.
+class WorkQueue {
+public:
+   void Add(WorkItem* item);
+
+   // Begins no further item and waits for those that run, the caller's own excepted.
+   void Stop(long long timeout);
+
+private:
+   // What an idle thread waits on. It is kept for the next thread, so that signalling it needs no lock.
+   struct Bell {
+      std::condition_variable wake;
+      bool isCalled = false;
+      Bell* next = nullptr;
+   };
+
+   static void* RunServer(void* queue);
+   void Serve();
+   WorkItem* TakeFirst();
+   void SendForServer(std::unique_lock<std::mutex> lock);
+   void StartServer();
+   bool WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock);
+
+   std::mutex _lock;  // guards all that follows
+   WorkItem* _first = nullptr;
+   WorkItem* _last = nullptr;
+   int _queued = 0;
+   int _threads = 0;
+   int _arriving = 0;  // threads called or started that have not looked at the queue yet
+   int _running = 0;
+   Bell* _idle = nullptr;  // the latest first, so that threads beyond the need stay idle and end
+   Bell* _spare = nullptr;
+   bool _isStopped = false;
+   std::condition_variable _itemEnded;  // signalled once stopped
+};
+
+namespace {
+
+const int F_MOST_THREADS = 1000;
+const int F_MOST_ARRIVING = 4;
+const long long F_IDLE_TIME = 30 * 1000000;
+const long long F_EXIT_TIME = 1000000;
+
+thread_local bool isRunningItem = false;
+
+WorkQueue& GetWorkQueue() {
+   static WorkQueue* const queue = new WorkQueue;
+   return *queue;
+}
+
+template<class T>
+T* Pop(T*& first) {
+   T* const taken = first;
+   if (taken) {
+      first = taken->next;
+   }
+   return taken;
+}
+
+template<class T>
+void Push(T*& first, T* added) {
+   added->next = first;
+   first = added;
+}
+
+}  // namespace
+
+void QueueWorkItem(WorkItem* item) {
+   GetWorkQueue().Add(item);
+}
+
+void WorkQueue::Add(WorkItem* item) {
+   std::unique_lock<std::mutex> lock(_lock);
+   (_first ? _last->_next : _first) = item;
+   _last = item;
+   ++_queued;
+   SendForServer(std::move(lock));
+}
+
+WorkItem* WorkQueue::TakeFirst() {
+   if (!_first || _isStopped) {
+      return nullptr;
+   }
+   --_queued;
+   return std::exchange(_first, _first->_next);
+}
+
+// Whoever leaves items in the queue calls this. Releases the lock.
+void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
+   if (_isStopped || _arriving >= std::min(_queued, F_MOST_ARRIVING)) {
+      return;
+   }
+   if (Bell* bell = Pop(_idle)) {
+      ++_arriving;
+      bell->isCalled = true;
+      lock.unlock();
+      bell->wake.notify_one();
+   } else if (_threads < F_MOST_THREADS) {
+      ++_arriving;
+      ++_threads;
+      lock.unlock();
+      StartServer();
+   }
+}
+
+void WorkQueue::StartServer() {
+   // Running items must not meet the destroyed statics of their libraries.
+   static const int isRegistered = std::atexit([] { GetWorkQueue().Stop(F_EXIT_TIME); });
+   (void)isRegistered;
+
+   if (!StartLayerThread(RunServer, this)) {
+      // The next thread that becomes free takes the item, and each further item tries to start one again.
+      const std::lock_guard<std::mutex> lock(_lock);
+      --_arriving;
+      --_threads;
+   }
+}
+
+void* WorkQueue::RunServer(void* queue) {
+   static_cast<WorkQueue*>(queue)->Serve();
+   return nullptr;
+}
+
+void WorkQueue::Serve() {
+   std::unique_lock<std::mutex> lock(_lock);
+   --_arriving;
+   Bell* bell = Pop(_spare);
+   if (!bell) {
+      bell = new Bell;
+   }
+   do {
+      while (WorkItem* item = TakeFirst()) {
+         ++_running;
+         SendForServer(std::move(lock));
+         isRunningItem = true;
+         item->Run();
+         isRunningItem = false;
+         lock = std::unique_lock<std::mutex>(_lock);
+         --_running;
+         if (_isStopped) {
+            _itemEnded.notify_all();
+         }
+      }
+   } while (WaitForCall(bell, lock));
+   Push(_spare, bell);
+   --_threads;
+}
+
+// False when nobody needed the thread for a while.
+bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
+   Push(_idle, bell);
+   const auto isCalled = [bell] { return bell->isCalled; };
+   if (Deadline::After(F_IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
+      bell->isCalled = false;
+      --_arriving;
+      return true;
+   }
+   Bell** place = &_idle;
+   while (*place != bell) {
+      place = &(*place)->next;
+   }
+   *place = bell->next;
+   return false;
+}
+
+void WorkQueue::Stop(long long timeout) {
+   std::unique_lock<std::mutex> lock(_lock);
+   _isStopped = true;
+   const int own = isRunningItem ? 1 : 0;
+   Deadline::After(timeout).WaitUntil(_itemEnded, lock, [this, own] { return _running == own; });
+}
+
+}  // namespace Lumarin

@@ -1,0 +1,22 @@
+#pragma once
+
+namespace Lumarin {
+
+// One entry of the thread pool's queue.
+class WorkItem {
+public:
+   // Runs on a pool thread without any lock, lets nothing out and gives the item up.
+   virtual void Run() = 0;
+
+protected:
+   ~WorkItem() {}
+
+private:
+   friend class WorkQueue;
+   WorkItem* _next = nullptr;
+};
+
+// Hands the item to the pool. Never fails: when no thread can be started, the item waits for one.
+void QueueWorkItem(WorkItem* item);
+
+}  // namespace Lumarin

@@ -1,0 +1,249 @@
+#include <lumarin/lock.h>
+
+#include <atomic>
+#include <functional>
+#include <thread>
+#include <vector>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "captured_log.h"
+#include "event.h"
+
+using namespace Lumarin;
+using namespace Lumarin::System;
+
+namespace {
+
+// Runs the code on a thread of its own and waits for it.
+void RunElsewhere(const std::function<void()>& code) {
+   std::thread(code).join();
+}
+
+// A thread that wants a lock, and says when it has it.
+class Contender {
+public:
+   Contender(RWLockableObject& lock, void (RWLockableObject::*wanted)())
+      : _thread([this, &lock, wanted] {
+           (lock.*wanted)();
+           admitted.Report();
+           _mayLeave.Wait();
+           lock.Unlock();
+        }) {}
+   ~Contender() { Leave(); }
+   void Leave() {
+      if (_thread.joinable()) {
+         _mayLeave.Report();
+         _thread.join();
+      }
+   }
+
+   Event admitted;
+
+private:
+   Event _mayLeave;
+   std::thread _thread;
+};
+
+void (RWLockableObject::*const F_READ)() = &RWLockableObject::ReadLock;
+void (RWLockableObject::*const F_WRITE)() = &RWLockableObject::WriteLock;
+
+class Notified : public RWLockableObjectImpl {
+public:
+   void BeforeWriteLockRelease() override {
+      EXPECT_TRUE(IsWriteLocked());
+      const ScopedReadLock getter(this);  // as a getter would
+      ++notices;
+      if (fails) {
+         throw Exception("no value");
+      }
+   }
+   int notices = 0;
+   bool fails = false;
+};
+
+}  // namespace
+
+TEST(Lock, IsRecursiveAndKnowsItsThread) {
+   LockableObjectImpl lock;
+   {
+      const ScopedLock outer(&lock);
+      const ScopedLock inner(&lock);
+      EXPECT_TRUE(lock.IsLocked());
+      const LockableObjectImpl copy(lock);
+      EXPECT_FALSE(copy.IsLocked());
+      RunElsewhere([&] { EXPECT_FALSE(lock.IsLocked()); });
+   }
+   EXPECT_FALSE(lock.IsLocked());
+   RunElsewhere([&] { const ScopedLock free(&lock); });
+}
+
+TEST(Lock, WaitersTakeTurns) {
+   const int F_TURNS = 1000;
+   WaitableObjectImpl lock;
+   int turn = 0;
+   const auto play = [&](int own) {
+      const ScopedLock held(&lock);
+      while (turn < F_TURNS) {
+         if (turn % 2 == own) {
+            ++turn;
+            lock.SignalAll();
+         } else {
+            lock.Wait();
+            EXPECT_TRUE(lock.IsLocked());
+         }
+      }
+   };
+   std::thread other(play, 1);
+   play(0);
+   other.join();
+   EXPECT_EQ(turn, F_TURNS);
+}
+
+TEST(RWLock, ReadersShareAndWritersDoNot) {
+   RWLockableObjectImpl lock;
+   Contender reader(lock, F_READ);
+   ASSERT_TRUE(reader.admitted.Wait());
+   Contender secondReader(lock, F_READ);
+   EXPECT_TRUE(secondReader.admitted.Wait());
+   Contender writer(lock, F_WRITE);
+   EXPECT_TRUE(writer.admitted.StaysAway());
+   reader.Leave();
+   EXPECT_TRUE(writer.admitted.StaysAway());
+   secondReader.Leave();
+   ASSERT_TRUE(writer.admitted.Wait());
+   Contender secondWriter(lock, F_WRITE);
+   EXPECT_TRUE(secondWriter.admitted.StaysAway());
+   writer.Leave();
+   EXPECT_TRUE(secondWriter.admitted.Wait());
+}
+
+TEST(RWLock, WaitingWriterGoesBeforeNewReadersButNotBeforeOldOnes) {
+   RWLockableObjectImpl lock;
+   lock.ReadLock();
+   Contender writer(lock, F_WRITE);
+   EXPECT_TRUE(writer.admitted.StaysAway());
+   Contender newReader(lock, F_READ);
+   EXPECT_TRUE(newReader.admitted.StaysAway());
+   lock.ReadLock();  // at once, or this thread would wait for itself
+   lock.Unlock();
+   EXPECT_TRUE(writer.admitted.StaysAway());
+   lock.Unlock();
+   EXPECT_TRUE(writer.admitted.Wait());
+   EXPECT_TRUE(newReader.admitted.StaysAway());
+   writer.Leave();
+   EXPECT_TRUE(newReader.admitted.Wait());
+}
+
+TEST(RWLock, UnlockUndoesTheLatestLock) {
+   struct Step {
+      void (RWLockableObject::*call)();
+      bool isReadLocked, isWriteLocked;
+   };
+   const Step steps[] = {
+      {F_WRITE, false, true},
+      {F_READ, true, true},
+      {F_WRITE, true, true},
+      {&RWLockableObject::Unlock, true, true},
+      {&RWLockableObject::Unlock, false, true},
+      {&RWLockableObject::DowngradeWriteLock, true, false},
+      {F_READ, true, false},
+      {&RWLockableObject::Unlock, true, false},
+      {&RWLockableObject::Unlock, false, false},
+   };
+   RWLockableObjectImpl lock;
+   for (const Step& step : steps) {
+      (lock.*step.call)();
+      const std::ptrdiff_t place = &step - steps;
+      EXPECT_EQ(lock.IsReadLocked(), step.isReadLocked) << place;
+      EXPECT_EQ(lock.IsWriteLocked(), step.isWriteLocked) << place;
+      EXPECT_EQ(lock.IsUnlocked(), !step.isReadLocked && !step.isWriteLocked) << place;
+      RunElsewhere([&] { EXPECT_TRUE(lock.IsUnlocked()) << place; });
+   }
+}
+
+TEST(RWLock, OneReaderAtATimeUpgrades) {
+   RWLockableObjectImpl lock;
+   lock.ReadLock();
+   Contender waitingWriter(lock, F_WRITE);
+   EXPECT_TRUE(waitingWriter.admitted.StaysAway());
+   EXPECT_TRUE(lock.UpgradeReadLock()) << "the only reader goes before waiting writers";
+   EXPECT_TRUE(lock.IsWriteLocked());
+   lock.Unlock();
+   ASSERT_TRUE(waitingWriter.admitted.Wait());
+   waitingWriter.Leave();
+
+   Event reading, upgraded;
+   std::thread other([&] {
+      const ScopedReadLock held(&lock);
+      reading.Report();
+      reading.Wait(2);
+      while (lock.UpgradeReadLock()) {  // alone until the first thread wants it
+         lock.DowngradeWriteLock();
+      }
+      EXPECT_TRUE(lock.IsReadLocked());
+      EXPECT_TRUE(upgraded.StaysAway());
+   });
+   reading.Wait();
+   lock.ReadLock();
+   reading.Report();
+   if (lock.UpgradeReadLock()) {
+      upgraded.Report();
+      EXPECT_TRUE(lock.IsWriteLocked());
+   }
+   lock.Unlock();
+   other.join();
+}
+
+TEST(RWLock, DowngradeLetsReadersInAndKeepsWritersOut) {
+   RWLockableObjectImpl lock;
+   lock.WriteLock();
+   Contender reader(lock, F_READ);
+   EXPECT_TRUE(reader.admitted.StaysAway());
+   Contender writer(lock, F_WRITE);
+   EXPECT_TRUE(writer.admitted.StaysAway());
+   lock.DowngradeWriteLock();
+   EXPECT_TRUE(reader.admitted.Wait());
+   EXPECT_TRUE(writer.admitted.StaysAway());
+   reader.Leave();
+   lock.Unlock();
+   EXPECT_TRUE(writer.admitted.Wait());
+}
+
+TEST(RWLock, TellsBeforeWritingEnds) {
+   Notified lock;
+   { const ScopedReadLock reading(&lock); }
+   EXPECT_EQ(lock.notices, 0);
+   {
+      const ScopedWriteLock outer(&lock);
+      { const ScopedWriteLock inner(&lock); }
+      EXPECT_EQ(lock.notices, 0);
+   }
+   EXPECT_EQ(lock.notices, 1);
+   {
+      const ScopedWriteLock writing(&lock);
+      lock.DowngradeWriteLock();
+      EXPECT_EQ(lock.notices, 2);
+   }
+   EXPECT_EQ(lock.notices, 2);
+}
+
+TEST(RWLock, EndsWritingEvenWhenTheNoticeFails) {
+   CapturedLog log;
+   Notified lock;
+   lock.fails = true;
+   lock.WriteLock();
+   lock.Unlock();
+   EXPECT_TRUE(lock.IsUnlocked());
+   RunElsewhere([&] { const ScopedReadLock free(&lock); });
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre("4 : Error before write lock release: no value"));
+}
+
+TEST(LockDeathTest, StopsAThreadThatWouldWaitForItself) {
+   RWLockableObjectImpl lock;
+   lock.ReadLock();
+   EXPECT_DEATH(lock.WriteLock(), "Assertion failed: !IsReadLocked\\(\\) ");
+   lock.Unlock();
+   EXPECT_DEATH(lock.Unlock(), "!IsUnlocked\\(\\)");
+}

@@ -1,0 +1,82 @@
+#include <lumarin/log.h>
+
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "captured_log.h"
+
+using namespace Lumarin;
+using namespace Lumarin::Service;
+
+TEST(Logger, LevelIsOnInEitherHalfOfTheMask) {
+   const Logger::LogLevel levels[] = {Logger::Dump, Logger::Error,   Logger::Warning,
+                                      Logger::Info, Logger::Verbose, Logger::Trace};
+   Ref<Logger> logger;
+   GetDefaultLogger()->CreateChildLogger("levels", logger);
+   for (const Logger::LogLevel level : levels) {
+      EXPECT_EQ(logger->IsEnabled(level), level <= Logger::Info) << level;
+   }
+   for (const Logger::LogLevel level : levels) {
+      for (const unsigned mask : {level + 0u, level << 16}) {
+         logger->SetLevelMask(mask);
+         for (const Logger::LogLevel other : levels) {
+            EXPECT_EQ(logger->IsEnabled(other), other == level) << mask << " " << other;
+         }
+      }
+   }
+}
+
+TEST(Logger, FollowsItsParentUntilItHasItsOwnMask) {
+   Ref<Logger> parent, child;
+   GetDefaultLogger()->CreateChildLogger("parent", parent);
+   parent->CreateChildLogger("tavor.soapStub[1]", child);
+   EXPECT_EQ(child->GetName(), "tavor.soapStub[1]");
+   parent->SetLevelMask(Logger::Trace);
+   EXPECT_TRUE(child->IsEnabled(Logger::Trace));
+   child->SetLevelMask(0);
+   EXPECT_FALSE(child->IsEnabled(Logger::Trace));
+}
+
+TEST(Log, SinkGetsTheFinishedTextOnTheLoggingThread) {
+   std::string seen;
+   SetLogSink([&](Logger::LogLevel level, const std::string& name, const std::string& text) {
+      seen += std::to_string(level) + "|" + name + "|" + text + "|" + GetLogContext("opID") + "\n";
+   });
+   Ref<Logger> logger;
+   GetDefaultLogger()->CreateChildLogger("Sink", logger);
+   EXPECT_EQ(SetLogContext("opID", "4f1"), "");
+   LUMARIN_LOG(logger, Logger::Warning, "%1 of %2\n\x01", 1, "two");
+   LUMARIN_LOG(logger, Logger::Verbose, "not seen");
+   LUMARIN_LOG(static_cast<Logger*>(nullptr), Logger::Error, "not seen");
+   std::thread([&] { LUMARIN_LOG(logger, Logger::Error, "elsewhere"); }).join();
+   EXPECT_EQ(SetLogContext("opID", ""), "4f1");
+   SetLogSink({});
+   EXPECT_EQ(seen, "8|Sink|1 of two\n\x01|4f1\n4|Sink|elsewhere|\n");
+}
+
+TEST(Log, NeverThrows) {
+   SetLogSink([](auto&&...) { throw 1; });
+   EXPECT_NO_THROW(LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "message"));
+   SetLogSink({});
+}
+
+// Nothing in a text, a name or an operation's number may look like a message of its own.
+TEST(Log, StandardErrorShowsOneMessageALine) {
+   Ref<Logger> logger;
+   GetDefaultLogger()->CreateChildLogger("Client \"a\nb\"", logger);
+   testing::internal::CaptureStderr();
+   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "plain");
+   SetLogContext("opID", "x\ny");
+   LUMARIN_LOG(logger, Logger::Info, "first\nsecond\r\t\x1B[1m\x7F %1", std::string("\0", 1));
+   SetLogContext("opID", "");
+   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "%1", std::string(70000, 'l'));
+   const std::string written = testing::internal::GetCapturedStderr();
+   const std::string time = "[-0-9]{10}T[:0-9]{8}(\\.[0-9]{6})?Z ";
+   EXPECT_THAT(written, testing::MatchesRegex(time + "error plain\n" + time +
+                                              "info Client \"a\\\\x0Ab\" opID=x\\\\x0Ay first\n"
+                                              "    \\| second\\\\x0D\\\\x09\\\\x1B\\[1m\\\\x7F \\\\x00\n" +
+                                              time + "error l+\n"));
+   EXPECT_EQ(std::count(written.begin(), written.end(), 'l') - 1 - 2, 65536);
+}

@@ -1,0 +1,274 @@
+#include <lumarin/thread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <limits>
+#include <memory>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <lumarin/date_time.h>
+
+#include "captured_log.h"
+#include "event.h"
+
+using namespace Lumarin;
+using namespace Lumarin::System;
+
+namespace {
+
+// Reports its end.
+class Probe : public ObjectImpl {
+public:
+   explicit Probe(Event& gone) : _gone(gone) {}
+   ~Probe() override { _gone.Report(); }
+
+private:
+   Event& _gone;
+};
+
+class CountedException : public Exception {
+public:
+   explicit CountedException(Event& gone) : Exception("counted"), _gone(gone) {}
+   ~CountedException() override { _gone.Report(); }
+
+private:
+   Event& _gone;
+};
+
+}  // namespace
+
+TEST(ThreadPool, GrowsWhileItemsWaitForItems) {
+   const int F_DEPTH = 200;
+   std::function<void(int)> nest = [&nest](int depth) {
+      Event inner;
+      if (depth > 0) {
+         GetThreadPool()->QueueWork([&] {
+            nest(depth - 1);
+            inner.Report();
+         });
+         ASSERT_TRUE(inner.Wait()) << depth;
+      }
+   };
+   nest(F_DEPTH);
+}
+
+TEST(ThreadPool, StartsItemsTogetherThatWaitForEachOther) {
+   const int F_ITEMS = 100;
+   Event started, ended;
+   for (int i = 0; i < F_ITEMS; ++i) {
+      GetThreadPool()->QueueWork([&] {
+         started.Report();
+         EXPECT_TRUE(started.Wait(F_ITEMS));
+         ended.Report();
+      });
+   }
+   EXPECT_TRUE(ended.Wait(F_ITEMS));
+}
+
+TEST(ThreadPool, NeverRunsACallbackInsideTheCallThatHandsItOver) {
+   std::mutex lock;
+   Event done;
+   const auto callback = [&](auto&&...) {
+      const std::lock_guard<std::mutex> own(lock);
+      done.Report();
+   };
+   {
+      const std::lock_guard<std::mutex> held(lock);
+      Ref<ScheduledItem> timer;
+      GetThreadPool()->QueueWork(callback);
+      GetThreadPool()->PostCompletion(nullptr, 0, callback);
+      GetThreadPool()->ScheduleTimer(callback, 0, timer);
+      GetThreadPool()->ScheduleTimer(callback, -5, timer);
+      EXPECT_TRUE(done.StaysAway());
+   }
+   EXPECT_TRUE(done.Wait(4));
+}
+
+TEST(ThreadPool, LogsWhatAnItemThrowsAndGoesOn) {
+   CapturedLog log;
+   Event gone;
+   const std::vector<std::function<void()>> items = {
+      [] { throw Exception("one"); }, [] { throw std::runtime_error("two"); }, [] { throw 3; }};
+   for (const auto& item : items) {
+      const Ref<Probe> probe(new Probe(gone));
+      GetThreadPool()->QueueWork([item, probe] { item(); });
+   }
+   ASSERT_TRUE(gone.Wait(3));
+   EXPECT_THAT(log.GetLines(),
+               testing::UnorderedElementsAre("4 : Unhandled exception in a work item: one",
+                                             "4 : Unhandled exception in a work item: two",
+                                             "4 : Unhandled exception in a work item: unknown exception"));
+}
+
+TEST(ThreadPool, OwnsTheErrorOfACompletion) {
+   Event called, gone;
+   const Exception* error = new CountedException(gone);
+   GetThreadPool()->PostCompletion(const_cast<Exception*>(error), 7, [&](Exception* given, int count) {
+      EXPECT_EQ(given, error);
+      EXPECT_EQ(count, 7);
+      EXPECT_TRUE(gone.StaysAway());
+      called.Report();
+   });
+   EXPECT_TRUE(called.Wait());
+   EXPECT_TRUE(gone.Wait());
+}
+
+TEST(Timer, FiresOnceAfterItsDelayWithItsOwnItem) {
+   const long long F_DELAY = 20000;
+   Event fired, gone;
+   Ref<ScheduledItem> timer;
+   Ref<Probe> probe(new Probe(gone));
+   const long long start = GetMonotonicTime();
+   GetThreadPool()->ScheduleTimer(
+      [&fired, &timer, probe, start](ScheduledItem* item) {
+         EXPECT_EQ(item, timer.Get());
+         EXPECT_GE(GetMonotonicTime() - start, F_DELAY);
+         EXPECT_FALSE(item->Cancel());
+         fired.Report();
+      },
+      F_DELAY, timer);
+   probe = nullptr;
+   EXPECT_TRUE(fired.Wait());
+   EXPECT_TRUE(gone.Wait()) << "a fired timer keeps its functor";
+   EXPECT_FALSE(timer->Cancel());
+   EXPECT_FALSE(fired.Wait(2, std::chrono::milliseconds(50)));
+}
+
+TEST(Timer, FiresInTheOrderOfDueTimes) {
+   std::mutex lock;
+   std::vector<int> order;
+   Event fired;
+   RefVector<ScheduledItem> timers;
+   for (const int delay : {60, 20, 40}) {  // milliseconds
+      timers.emplace_back();
+      GetThreadPool()->ScheduleTimer(
+         [&, delay](ScheduledItem*) {
+            const std::lock_guard<std::mutex> own(lock);
+            order.push_back(delay);
+            fired.Report();
+         },
+         delay * 1000, timers.emplace_back());
+   }
+   ASSERT_TRUE(fired.Wait(3));
+   EXPECT_THAT(order, testing::ElementsAre(20, 40, 60));
+}
+
+TEST(Timer, CancelledNeverRunsAndReleasesItsFunctor) {
+   for (const long long delay : {10000LL, 3600000000LL, std::numeric_limits<long long>::max()}) {
+      Event fired, gone;
+      Ref<ScheduledItem> timer;
+      GetThreadPool()->ScheduleTimer(
+         [&fired, probe = Ref<Probe>(new Probe(gone))](ScheduledItem*) { fired.Report(); }, delay, timer);
+      EXPECT_TRUE(timer->Cancel()) << delay;
+      EXPECT_TRUE(gone.Wait(1, std::chrono::milliseconds(0))) << delay;
+      EXPECT_FALSE(timer->Cancel()) << delay;
+      EXPECT_TRUE(fired.StaysAway()) << delay;
+   }
+}
+
+TEST(Timer, CancelDoesNotWaitForARunningCallback) {
+   std::mutex lock;
+   Event began, ended;
+   Ref<ScheduledItem> timer;
+   std::unique_lock<std::mutex> held(lock);
+   GetThreadPool()->ScheduleTimer(
+      [&](ScheduledItem*) {
+         began.Report();
+         const std::lock_guard<std::mutex> own(lock);
+         ended.Report();
+      },
+      0, timer);
+   ASSERT_TRUE(began.Wait());
+   EXPECT_FALSE(timer->Cancel());
+   held.unlock();
+   EXPECT_TRUE(ended.Wait());
+}
+
+TEST(Thread, KeepsItsOwnValuesUntilItEnds) {
+   const int key = ReserveTlsKey();
+   EXPECT_NE(key, 0);
+   Event gone, othersGone;
+   GetThisThread()->SetTls(key, new Probe(gone));
+   std::thread([&] {
+      EXPECT_EQ(GetThisThread()->GetTls(key), nullptr);
+      GetThisThread()->SetTls(key, new Probe(othersGone));
+      GetThisThread()->SetTls(key, new Probe(othersGone));
+      EXPECT_TRUE(othersGone.Wait(1, std::chrono::milliseconds(0)));
+      EXPECT_NE(GetThisThread()->GetTls(key), nullptr);
+   }).join();
+   EXPECT_TRUE(othersGone.Wait(2, std::chrono::milliseconds(0)));
+   EXPECT_TRUE(gone.StaysAway());
+   GetThisThread()->SetTls(key, nullptr);
+   EXPECT_EQ(GetThisThread()->GetTls(key), nullptr);
+   EXPECT_TRUE(gone.Wait(1, std::chrono::milliseconds(0)));
+   ReleaseTlsKey(key);
+   EXPECT_NE(ReserveTlsKey(), key);
+}
+
+// A value whose release needs the thread object, as activations and sessions do.
+TEST(Thread, ServesValuesThatAskForItWhileTheyGo) {
+   class Caller : public ObjectImpl {
+   public:
+      Caller(int key, Event& gone) : _key(key), _probe(new Probe(gone)) {}
+      ~Caller() override { GetThisThread()->SetTls(_key, _probe); }
+
+   private:
+      const int _key;
+      const Ref<Probe> _probe;
+   };
+   const int first = ReserveTlsKey();
+   const int second = ReserveTlsKey();
+   Event gone;
+   std::thread([&] {
+      GetThisThread()->SetTls(first, new Caller(second, gone));
+      GetThisThread()->SetTls(second, new Caller(first, gone));
+   }).join();
+   EXPECT_TRUE(gone.Wait(2, std::chrono::milliseconds(0)));
+}
+
+TEST(Thread, SleepsAtLeastAsLongAsAsked) {
+   const long long start = GetMonotonicTime();
+   GetThisThread()->Sleep(20000);
+   EXPECT_GE(GetMonotonicTime() - start, 20000);
+   GetThisThread()->Sleep(-1);
+}
+
+TEST(ThreadDeathTest, FatalStopSaysWhatTheThreadWasDoing) {
+   const ThreadState outer("serving a call");
+   { const ThreadState past("reading it"); }
+   const ThreadState inner("checking the answer");
+   EXPECT_DEATH(PanicExit("stop"), "stop\n.*serving a call\n.*checking the answer\n");
+}
+
+// Exit handlers run before the destructors of older statics. These children start their own pool, so they
+// must come before any other test's use of it; suites with this name do.
+TEST(ExitDeathTest, WaitsForRunningItemsAndBeginsNoOthers) {
+   const auto exitWhileAnItemRuns = [] {
+      Event began;
+      GetThreadPool()->QueueWork([&began] {
+         began.Report();
+         GetThisThread()->Sleep(100000);
+         GetThreadPool()->QueueWork([] { fputs("late\n", stderr); });
+         GetThisThread()->Sleep(50000);
+         fputs("ended\n", stderr);
+      });
+      began.Wait();
+      exit(0);
+   };
+   EXPECT_EXIT(exitWhileAnItemRuns(), testing::ExitedWithCode(0), "^ended\n$");
+}
+
+TEST(ExitDeathTest, DoesNotWaitForItsOwnItemNorForEver) {
+   const auto exitFromAnItem = [] {
+      GetThreadPool()->QueueWork([] { GetThisThread()->Sleep(60000000); });
+      GetThreadPool()->QueueWork([] { exit(0); });
+      GetThisThread()->Sleep(30000000);
+      abort();
+   };
+   const long long start = GetMonotonicTime();
+   EXPECT_EXIT(exitFromAnItem(), testing::ExitedWithCode(0), "");
+   EXPECT_LT(GetMonotonicTime() - start, 20000000);
+}
