@@ -185,9 +185,9 @@ public:
    Type* _GetType() const override { return GetType<T>()->GetArrayType(); }
    Type* _GetItemType() const override { return GetType<T>(); }
 
-   void CheckedSetAt(int index, Any* value) override { SetAt(index, Lumarin::NarrowToType<T>(value)); }
-   void CheckedAppend(Any* value) override { Append(Lumarin::NarrowToType<T>(value)); }
-   void CheckedInsertAt(int index, Any* value) override { InsertAt(index, Lumarin::NarrowToType<T>(value)); }
+   void CheckedSetAt(int index, Any* value) override { SetAt(index, CheckItem(value)); }
+   void CheckedAppend(Any* value) override { Append(CheckItem(value)); }
+   void CheckedInsertAt(int index, Any* value) override { InsertAt(index, CheckItem(value)); }
 
    void SetAt(int index, T* value) { this->SetAtInt(index, value); }
    void Append(T* value) { this->AppendInt(value); }
@@ -195,6 +195,14 @@ public:
 
 protected:
    using Base::Base;
+
+private:
+   static T* CheckItem(Any* value) {
+      T* item = dynamic_cast<T*>(value);
+      if (item == nullptr && value != nullptr)
+         throw Lumarin::TypeMismatchException(GetType<T>()->GetName());
+      return item;
+   }
 };
 
 template<class T>

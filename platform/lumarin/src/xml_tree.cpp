@@ -1,7 +1,6 @@
 #include "xml_tree.h"
 
 #include <memory>
-#include <string_view>
 
 #include <libxml/xmlsave.h>
 
@@ -30,13 +29,13 @@ struct WrittenName {
 
    template<class T>  // xmlNode or xmlAttr
    explicit WrittenName(const T* node) : local(View(node->name)) {
-      std::size_t colon = local.find(':');
       if (node->ns) {
          ns = View(node->ns->href);
          prefix = View(node->ns->prefix);
-      } else if (colon != std::string_view::npos) {
-         prefix = local.substr(0, colon);
-         local.remove_prefix(colon + 1);
+      } else {
+         SplitName name(local);
+         prefix = name.prefix;
+         local = name.local;
       }
    }
 
@@ -302,13 +301,12 @@ void ElementNodeImpl::GetAttributes(std::map<std::string, std::string>& out) con
 }
 
 void ElementNodeImpl::SetAttribute(const std::string& writtenName, const std::string& value) {
-   std::size_t colon = writtenName.find(':');
-   std::string prefix = writtenName.substr(0, colon == std::string::npos ? 0 : colon);
-   std::string local = writtenName.substr(colon == std::string::npos ? 0 : colon + 1);
-   if (writtenName == "xmlns" || prefix == "xmlns") {
-      Declare(prefix.empty() ? "" : local, value);
+   SplitName name(writtenName);
+   if (name.IsDeclaration()) {
+      Declare(std::string(name.GetDeclaredPrefix()), value);
       return;
    }
+   std::string prefix(name.prefix), local(name.local);
    xmlNsPtr declaration = prefix.empty() ? nullptr : xmlSearchNs(_node->doc, _node, ToXml(prefix));
    xmlSetNsProp(_node, declaration, ToXml(declaration ? local : writtenName), ToXml(value));
 }
@@ -374,6 +372,14 @@ void CreateNode(xmlNodePtr node, Ref<T>& out) {
 }
 
 }  // namespace
+
+SplitName::SplitName(std::string_view written) : local(written) {
+   std::size_t colon = written.find(':');
+   if (colon != 0 && colon != std::string_view::npos) {
+      prefix = written.substr(0, colon);
+      local = written.substr(colon + 1);
+   }
+}
 
 void WrapDocument(xmlDocPtr document, Ref<Node>& out) {
    CreateNode(reinterpret_cast<xmlNodePtr>(document), out);

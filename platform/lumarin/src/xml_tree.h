@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include <libxml/tree.h>
 
 #include <lumarin/xml.h>
@@ -8,6 +10,15 @@
 
 namespace Lumarin {
 namespace Xml {
+
+// A name as written, taken apart at its colon. "xmlns" and "xmlns:..." declare a prefix, the first one the
+// empty prefix.
+struct SplitName {
+   std::string_view prefix, local;
+   explicit SplitName(std::string_view written);
+   bool IsDeclaration() const { return (prefix.empty() ? local : prefix) == "xmlns"; }
+   std::string_view GetDeclaredPrefix() const { return prefix.empty() ? prefix : local; }
+};
 
 // Takes the document over.
 void WrapDocument(xmlDocPtr document, Ref<Node>& out);
