@@ -13,12 +13,19 @@ if(CMAKE_SIZEOF_VOID_P EQUAL 4)
 endif()
 
 if(TAVOR_SANITIZE)
-   add_compile_options(-fsanitize=${TAVOR_SANITIZE} -fno-omit-frame-pointer)
+   add_compile_options(-fsanitize=${TAVOR_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
    add_link_options(-fsanitize=${TAVOR_SANITIZE})
 endif()
 
+# What nearly every source includes; compiled once. Sources include what they use all the same.
+set(TAVOR_COMMON_HEADERS
+   <atomic> <functional> <list> <map> <memory> <mutex> <set> <sstream> <string> <vector> <boost/unordered_map.hpp>)
+list(TRANSFORM TAVOR_COMMON_HEADERS REPLACE "(.+)" "$<$<COMPILE_LANGUAGE:CXX>:\\1>")
+
 find_program(CCACHE_PROGRAM ccache)
 if(CCACHE_PROGRAM)
-   set(CMAKE_C_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
-   set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE_PROGRAM})
+   # The cache takes sources with precompiled headers only when told that their macros don't matter.
+   set(launcher env CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE_PROGRAM})
+   set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
+   set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
 endif()
