@@ -19,7 +19,7 @@ TEST(Logger, LevelIsOnInEitherHalfOfTheMask) {
       EXPECT_EQ(logger->IsEnabled(level), level <= Logger::Info) << level;
    }
    for (const Logger::LogLevel level : levels) {
-      for (const unsigned mask : {level + 0u, level << 16}) {
+      for (const unsigned mask : {1u * level, 1u * level << 16}) {
          logger->SetLevelMask(mask);
          for (const Logger::LogLevel other : levels) {
             EXPECT_EQ(logger->IsEnabled(other), other == level) << mask << " " << other;

@@ -117,7 +117,7 @@ TEST(ThreadPool, OwnsTheErrorOfACompletion) {
 }
 
 TEST(Timer, FiresOnceAfterItsDelayWithItsOwnItem) {
-   const long long F_DELAY = 20000;
+   static const long long F_DELAY = 20000;
    Event fired, gone;
    Ref<ScheduledItem> timer;
    Ref<Probe> probe(new Probe(gone));
