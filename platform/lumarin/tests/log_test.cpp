@@ -71,12 +71,12 @@ TEST(Log, StandardErrorShowsOneMessageALine) {
    SetLogContext("opID", "x\ny");
    LUMARIN_LOG(logger, Logger::Info, "first\nsecond\r\t\x1B[1m\x7F %1", std::string("\0", 1));
    SetLogContext("opID", "");
-   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "%1", std::string(70000, 'l'));
+   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "%1", std::string(70000, 'z'));
    const std::string written = testing::internal::GetCapturedStderr();
    const std::string time = "[-0-9]{10}T[:0-9]{8}(\\.[0-9]{6})?Z ";
    EXPECT_THAT(written, testing::MatchesRegex(time + "error plain\n" + time +
                                               "info Client \"a\\\\x0Ab\" opID=x\\\\x0Ay first\n"
                                               "    \\| second\\\\x0D\\\\x09\\\\x1B\\[1m\\\\x7F \\\\x00\n" +
-                                              time + "error l+\n"));
-   EXPECT_EQ(std::count(written.begin(), written.end(), 'l') - 1 - 2, 65536);
+                                              time + "error z+\n"));
+   EXPECT_EQ(std::count(written.begin(), written.end(), 'z'), 65536);
 }

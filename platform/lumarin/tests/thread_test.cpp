@@ -123,7 +123,7 @@ TEST(Timer, FiresOnceAfterItsDelayWithItsOwnItem) {
    Ref<Probe> probe(new Probe(gone));
    const long long start = GetMonotonicTime();
    GetThreadPool()->ScheduleTimer(
-      [&fired, &timer, probe, start](ScheduledItem* item) {
+      [&, probe](ScheduledItem* item) {
          EXPECT_EQ(item, timer.Get());
          EXPECT_GE(GetMonotonicTime() - start, F_DELAY);
          EXPECT_FALSE(item->Cancel());
