@@ -1,10 +1,20 @@
 #pragma once
 
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <string>
+
 #include <lumarin/object.h>
+#include <lumarin/visibility.h>
+
+// Numbers about the running process, for those who watch it. Recording is cheap enough for hot code, and any
+// thread may do it.
 
 namespace LUMARIN_PUBLIC Lumarin {
-
 namespace PerfCounter {
+
+// Receives the numbers of a provider, in groups that may lie in each other.
 class LwStatsBuilder {
 public:
    virtual void BeginGroup(const std::string& name) = 0;
@@ -20,29 +30,53 @@ public:
    virtual void GetStats(LwStatsBuilder& builder) = 0;
 };
 
+// Counts samples and adds them up, under a path by which others find it.
 class PublishedAccumulator : public ObjectImpl {
 public:
    explicit PublishedAccumulator(const std::string& path);
    const std::string& GetPath() const;
-   bool IsPublished() const;
+   bool IsPublished() const;  // while it is in the map
+
    void Record(long long value);
    long long GetCount() const;
    long long GetTotal() const;
+
+private:
+   friend class AccumulatorMap;
+
+   const std::string _path;
+   std::atomic<bool> _isPublished{false};
+   std::atomic<long long> _count{0};
+   std::atomic<long long> _total{0};
 };
 
+// The published accumulators by path.
 class AccumulatorMap {
 public:
+   // The accumulator of that path, a new one when there is none.
    void Add(const std::string& path, Ref<PublishedAccumulator>& out);
    void Remove(const std::string& path);
-   void Find(const std::string& path, Ref<PublishedAccumulator>& out);  // null when absent
+   void Find(const std::string& path, Ref<PublishedAccumulator>& out);  // null when there is none
+
+private:
+   friend class MeterAccumulator;
+   friend AccumulatorMap* GetPublishedAccumulatorMap();
+   AccumulatorMap() {}
+   Ref<PublishedAccumulator> Publish(PublishedAccumulator* added);
+   void Unpublish(const std::string& path, const PublishedAccumulator* only);
+
+   std::mutex _lock;
+   std::map<std::string, Ref<PublishedAccumulator>> _accumulators;  // guarded by _lock
 };
 AccumulatorMap* GetPublishedAccumulatorMap();  // never null
+
+// An accumulator that its owner publishes itself.
 class MeterAccumulator : public PublishedAccumulator {
 public:
    explicit MeterAccumulator(const std::string& name);
-   void Register();
-   void Unregister();
+   void Register();    // throws AlreadyExistsException when the name is taken
+   void Unregister();  // leaves another accumulator of that name alone
 };
-}  // namespace PerfCounter
 
+}  // namespace PerfCounter
 }  // namespace Lumarin

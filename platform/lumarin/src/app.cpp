@@ -1,0 +1,53 @@
+#include <lumarin/app.h>
+
+#include <lumarin/session.h>
+
+#include "config_tree.h"
+#include "object_registry.h"
+
+namespace Lumarin {
+namespace Service {
+
+App::App() : _config(new ConfigImpl), _registry(new ObjectRegistry) {}
+
+Config* App::GetConfig() {
+   return _config;
+}
+
+Logger* App::GetLogger() {
+   return GetDefaultLogger();
+}
+
+System::ThreadPool* App::GetThreadPool() {
+   return System::GetThreadPool();
+}
+
+SessionManager* App::GetSessionManager() {
+   return Lumarin::GetSessionManager();
+}
+
+void App::RegisterObject(const std::string& name, Object* object) {
+   if (!_registry->Add(name, object)) {
+      throw AlreadyExistsException(name);
+   }
+}
+
+void App::UnregisterObject(const std::string& name) {
+   _registry->Remove(name);
+}
+
+void App::LookupObject(const std::string& name, Ref<Object>& out) {
+   const Ref<Object> found = _registry->Find(name);
+   if (!found) {
+      throw NotFoundException(name);
+   }
+   out = found;
+}
+
+App* GetApp() {
+   static App* const app = new App;
+   return app;
+}
+
+}  // namespace Service
+}  // namespace Lumarin

@@ -1,0 +1,130 @@
+#include <algorithm>
+#include <string_view>
+
+#include <lumarin/exception.h>
+
+#include "config_tree.h"
+
+namespace Lumarin {
+namespace Service {
+
+namespace {
+
+const std::string_view F_BEGIN = "<config>";
+const std::string_view F_END = "</config>";
+const std::string_view F_BEFORE_KEY = "<v k=\"";
+const std::string_view F_BEFORE_VALUE = "\">";
+const std::string_view F_AFTER_VALUE = "</v>";
+const std::string_view F_DIGITS = "0123456789ABCDEF";
+
+bool IsPlain(char c) {
+   return c >= 0x20 && c <= 0x7E && std::string_view("%<>&\"").find(c) == std::string_view::npos;
+}
+
+void AppendEscaped(std::string& out, const std::string& text) {
+   for (const char c : text) {
+      if (IsPlain(c)) {
+         out += c;
+      } else {
+         const unsigned char byte = c;
+         out += {'%', F_DIGITS[byte >> 4], F_DIGITS[byte & 15]};
+      }
+   }
+}
+
+// Reads the text form from one end to the other. The text comes from another process, so whatever has not
+// exactly that form is refused.
+class ConfigReader {
+public:
+   explicit ConfigReader(std::string_view text) : _rest(text) {}
+
+   ConfigTree::Values Read() {
+      ConfigTree::Values values;
+      Expect(F_BEGIN);
+      SkipBlanks();
+      while (Accept(F_BEFORE_KEY)) {
+         const std::string path = ReadEscaped();
+         Expect(F_BEFORE_VALUE);
+         const std::string value = ReadEscaped();
+         Expect(F_AFTER_VALUE);
+         Require(path == JoinPath("", path), "key is not a plain path");
+         Require(values.emplace(path, value).second, "key stands twice");
+         SkipBlanks();
+      }
+      Expect(F_END);
+      Require(_rest.empty(), "text after the end");
+      return values;
+   }
+
+private:
+   void Require(bool isSound, const char* fault) const {
+      if (!isSound) {
+         throw InvalidArgumentException(std::string("configuration text: ") + fault + " before \"" +
+                                        std::string(_rest.substr(0, 20)) + "\"");
+      }
+   }
+   bool Accept(std::string_view expected) {
+      if (_rest.substr(0, expected.size()) != expected) {
+         return false;
+      }
+      _rest.remove_prefix(expected.size());
+      return true;
+   }
+   void Expect(std::string_view expected) { Require(Accept(expected), "unknown form"); }
+   void SkipBlanks() { _rest.remove_prefix(std::min(_rest.find_first_not_of(" \t\r\n"), _rest.size())); }
+
+   // Up to the first byte that can't stand in a key or value as it is.
+   std::string ReadEscaped() {
+      std::string read;
+      for (;;) {
+         if (Accept("%")) {
+            const int high = ReadDigit();
+            read += static_cast<char>(high << 4 | ReadDigit());
+         } else if (!_rest.empty() && IsPlain(_rest[0])) {
+            read += _rest[0];
+            _rest.remove_prefix(1);
+         } else {
+            return read;
+         }
+      }
+   }
+   int ReadDigit() {
+      const std::size_t digit = _rest.empty() ? std::string_view::npos : F_DIGITS.find(_rest[0]);
+      Require(digit != std::string_view::npos, "bad escape");
+      _rest.remove_prefix(1);
+      return digit;
+   }
+
+   std::string_view _rest;
+};
+
+class XmlStringConfigImpl : public XmlStringConfig, public ConfigImpl {
+public:
+   explicit XmlStringConfigImpl(std::string& text) : _text(text) {}
+
+   void Load() override { _tree->Replace(_text.empty() ? ConfigTree::Values() : ConfigReader(_text).Read()); }
+
+   void Save() override {
+      std::string text(F_BEGIN);
+      for (const auto& [path, value] : _tree->GetAll()) {
+         text += F_BEFORE_KEY;
+         AppendEscaped(text, path);
+         text += F_BEFORE_VALUE;
+         AppendEscaped(text, value);
+         text += F_AFTER_VALUE;
+      }
+      _text = text.append(F_END);
+   }
+
+private:
+   std::string& _text;
+};
+
+}  // namespace
+
+void CreateXmlStringConfig(std::string& text, Ref<XmlStringConfig>& out) {
+   out = new XmlStringConfigImpl(text);
+}
+
+}  // namespace Service
+}  // namespace Lumarin
