@@ -1,0 +1,41 @@
+# tavor_add_types(TARGET [ROOT FOLDER] [MANUAL] FILE.qadel ...)
+#
+# Adds the types that the descriptions stand for to a target. A description a/b.qadel below ROOT, normally the
+# current source folder, becomes the header <a/b.h>. It may import others below ROOT and those of the library,
+# such as "qadel/core/base.qadel".
+#
+# The types are registered when the program or shared library is loaded; with MANUAL that is left to a call of
+# Tavor::RegisterCatalogue.
+
+# Below it stands the library's own qadel/ folder.
+get_filename_component(TAVOR_TYPES_ROOT ${CMAKE_CURRENT_LIST_DIR} DIRECTORY)
+
+function(tavor_add_types target)
+   cmake_parse_arguments(PARSE_ARGV 1 arg "MANUAL" "ROOT" "")
+   set(root ${CMAKE_CURRENT_SOURCE_DIR})
+   if(arg_ROOT)
+      set(root ${arg_ROOT})
+   endif()
+   set(register --register)
+   if(arg_MANUAL)
+      set(register)
+   endif()
+   set(generated ${PROJECT_BINARY_DIR}/generated/${target})
+
+   foreach(file ${arg_UNPARSED_ARGUMENTS})
+      cmake_path(ABSOLUTE_PATH file BASE_DIRECTORY ${root} NORMALIZE)
+      cmake_path(RELATIVE_PATH file BASE_DIRECTORY ${root} OUTPUT_VARIABLE name)
+      cmake_path(REMOVE_EXTENSION name LAST_ONLY OUTPUT_VARIABLE stem)
+      set(output ${generated}/${stem})
+      add_custom_command(
+         OUTPUT ${output}.h ${output}.cpp
+         COMMAND ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:qadelc> ${register}
+                 -I ${root} -I ${TAVOR_TYPES_ROOT} -o ${generated} --deps ${output}.d ${name}
+         DEPENDS ${file} qadelc
+         DEPFILE ${output}.d
+         COMMENT "Writing the types of ${name}"
+         VERBATIM)
+      target_sources(${target} PRIVATE ${output}.h ${output}.cpp)
+   endforeach()
+   target_include_directories(${target} PUBLIC ${generated})
+endfunction()

@@ -1,0 +1,416 @@
+#include "dataWriter.h"
+
+#include "text.h"
+
+namespace Qadel {
+namespace {
+
+std::string GetMemberName(const Field& field) {
+   return "_" + field.name;
+}
+
+// DynamicData's fields, and those that all faults have, are never set by a constructor.
+bool HasConstructorFields(const Type& type) {
+   return type.record.empty() && type.name != "qadel.DynamicData" &&
+          (!type.fields.empty() || HasConstructorFields(*type.base.target));
+}
+
+std::vector<const Field*> GetConstructorFields(const Type& type) {
+   std::vector<const Field*> fields;
+   if (!HasConstructorFields(type))
+      return fields;
+   fields = GetConstructorFields(*type.base.target);
+   for (const Field& field : type.fields)
+      fields.push_back(&field);
+   return fields;
+}
+
+class DataWriter {
+public:
+   DataWriter(const Type& type, const CppNames& names)
+      : _type(type),
+        _names(names),
+        _namespace(GetNamespace(type)),
+        _values{{"name", GetLastName(type.cppName)},
+                {"path", names.GetName(type.cppName, _namespace)},
+                {"base", names.GetName(type.base->cppName, type.cppName)}} {}
+
+   std::string Declare() {
+      std::string text = FormatComment(_type.comment, "") + Fill(R"(
+class $path : public $base {
+public:
+)");
+      text += DeclareNested(_type);
+      if (IsFault())
+         text += Fill(R"(
+   class Exception : public $base::Exception {
+   public:
+      explicit Exception($name* fault) : $base::Exception(fault) {}
+      LUMARIN_EXCEPTION(Exception)
+   };
+
+)");
+      _values["fieldwise"] = DeclareFieldwiseConstructor();
+      text += Fill(R"(
+   $name();
+   $fieldwise
+   $name(const $name& other);
+   ~$name() override;
+
+)");
+      for (const Field& field : _type.fields)
+         text += DeclareAccessors(field);
+      text += Fill(R"(
+   Tavor::Type* _GetType() const override;
+   Tavor::DataObjectType* _GetDataType() const override;
+   Tavor::Any* _Clone() const override;
+)");
+      if (!_type.fields.empty())
+         text += Fill(R"(
+   unsigned _GetSize(Tavor::SizeFn sizeFn) const override;
+   bool _IsEqual(Tavor::Any* other, bool partial) const override;
+)");
+      if (HasDifference())
+         text += Fill(R"(
+   void _DiffProperties(Tavor::Any* other, const std::string& prefix, Tavor::PropertyDiffSet& diffSet) const override;
+)");
+      if (IsFault())
+         text += Fill(R"(
+   [[noreturn]] void Throw() override { throw Exception(this); }
+   Exception* CreateException() override { return new Exception(this); }
+)");
+      if (!_type.fields.empty())
+         text += DeclareMembers();
+      return text + "};\n\n";
+   }
+
+   std::string Define() {
+      _values["fieldwise"] = DefineFieldwiseConstructor();
+      std::string text = Fill(R"(
+$path::$name() = default;
+$path::$name(const $name& other) = default;
+$path::~$name() = default;
+
+$fieldwise
+)");
+      for (const Field& field : _type.fields)
+         text += DefineAccessors(field);
+      text += Fill(R"(
+Tavor::Type* $path::_GetType() const {
+   return Tavor::GetType<$name>();
+}
+
+Tavor::DataObjectType* $path::_GetDataType() const {
+   return Tavor::GetDoType<$name>();
+}
+
+Tavor::Any* $path::_Clone() const {
+   return new $name(*this);
+}
+
+)");
+      if (!_type.fields.empty())
+         text += DefineFieldOperations() + DefineFieldFunctions();
+      return text;
+   }
+
+   std::string Describe() {
+      _values["fullName"] = _names.GetName(_type.cppName, "Tavor");
+      _values["fields"] = _type.fields.empty() ? "NoFields" : "T::Fields";
+      _values["record"] = GetRecordName(_type);
+      _values["baseRecord"] = GetRecordName(*_type.base.target);
+      _values["properties"] = ListProperties(_type);
+      return Fill(R"(
+template<>
+Type* GetType<$fullName>() {
+   using T = $fullName;
+   static const PropertyTypeInfo properties[] = {
+$properties
+   };
+   static const DataTypeInfo info = DescribeDataType<T, $fields>(&$record, &$baseRecord, properties);
+   static Type* const type = CreateDataObjectType(&info);
+   return type;
+}
+
+)");
+   }
+
+private:
+   std::string Fill(const char* text) const { return Qadel::Fill(text, _values); }
+
+   bool IsFault() const { return _type.kind == Type::FAULT; }
+   // A difference of faults names none of their own fields.
+   bool HasDifference() const { return !_type.fields.empty() && !IsFault(); }
+
+   std::string ListConstructorParameters() const {
+      std::vector<std::string> parameters;
+      for (const Field* field : GetConstructorFields(_type))
+         parameters.push_back(_names.GetParameter(*field, _type.cppName) + " " +
+                              GetParameterName(field->name));
+      return Join(parameters, ", ");
+   }
+
+   std::string DeclareFieldwiseConstructor() const {
+      const size_t count = GetConstructorFields(_type).size();
+      if (count == 0)
+         return "";
+      return (count == 1 ? "explicit " : "") + _values.at("name") + "(" + ListConstructorParameters() + ");";
+   }
+
+   std::string DefineFieldwiseConstructor() const {
+      if (!HasConstructorFields(_type))
+         return "";
+      std::vector<std::string> initializers;
+      std::vector<std::string> baseArguments;
+      for (const Field* field : GetConstructorFields(*_type.base.target))
+         baseArguments.push_back(GetParameterName(field->name));
+      if (!baseArguments.empty())
+         initializers.push_back(_values.at("base") + "(" + Join(baseArguments, ", ") + ")");
+      for (const Field& field : _type.fields)
+         initializers.push_back(GetMemberName(field) + "(" + GetParameterName(field.name) + ")");
+      return _values.at("path") + "::" + _values.at("name") + "(" + ListConstructorParameters() +
+             ")\n   : " + Join(initializers, ", ") + " {}\n";
+   }
+
+   std::map<std::string, std::string> GetFieldValues(const Field& field) const {
+      std::map<std::string, std::string> values = _values;
+      values["comment"] = FormatComment(field.comment, "   ");
+      values["Field"] = Capitalize(field.name);
+      values["parameter"] = GetParameterName(field.name);
+      values["member"] = GetMemberName(field);
+      values["Value"] = _names.GetParameter(field, _type.cppName);
+      values["Result"] = _names.GetParameter(field, _namespace);
+      return values;
+   }
+
+   std::string DeclareAccessors(const Field& field) const {
+      const std::string comment = FormatComment(field.comment, "   ");
+      const bool isArray = field.Has(F_ARRAY);
+      const char* text = isArray              ? R"(
+   $Value Get$Field() const;
+   void Set$Field($Value $parameter);
+
+)"
+                         : IsReference(field) ? R"(
+   $Value Get$Field() const { return $member.Get(); }
+   void Set$Field($Value $parameter);
+
+)"
+                                              : R"(
+   $Value Get$Field() const { return $member; }
+   void Set$Field($Value $parameter) { $member = $parameter; }
+
+)";
+      return comment + Qadel::Fill(text, GetFieldValues(field));
+   }
+
+   std::string DefineAccessors(const Field& field) const {
+      if (!IsReference(field))
+         return "";
+      const std::map<std::string, std::string> values = GetFieldValues(field);
+      std::string text;
+      if (field.Has(F_ARRAY))
+         text += Qadel::Fill(R"(
+$Result $path::Get$Field() const {
+   return $member.Get();
+}
+
+)",
+                             values);
+      text += Qadel::Fill(R"(
+void $path::Set$Field($Value $parameter) {
+   $member.Set($parameter);
+}
+
+)",
+                          values);
+      return text;
+   }
+
+   std::string DeclareMembers() const {
+      std::string text = "\n   struct Fields;  // the type system's way to the fields\n\nprivate:\n";
+      for (const Field& field : _type.fields) {
+         const bool isScalar = _names.GetParameter(field, "") == _names.GetMember(field, "");
+         text += "   " + _names.GetMember(field, _type.cppName) + " " + GetMemberName(field) +
+                 (isScalar ? "{}" : "") + ";\n";
+      }
+      return text;
+   }
+
+   std::string DefineFieldOperations() {
+      std::vector<std::string> sizes;
+      std::vector<std::string> equalities;
+      std::string differences;
+      for (const Field& field : _type.fields) {
+         const std::string member = GetMemberName(field);
+         const std::string pair = member + ", that->" + member + ", ";
+         const std::string flags =
+            IsReference(field) ? FormatFlags(field.flags & (F_ARRAY | F_OPTIONAL | F_LINK)) + ", " : "";
+         sizes.push_back("GetFieldSize(" + member + ", sizeFn)");
+         equalities.push_back("AreFieldsEqual(" + pair + flags + "partial)");
+         differences +=
+            "   DiffFields(" + pair + "prefix + \"." + field.name + "\", " + flags + "diffSet);\n";
+      }
+      _values["sizes"] = Join(sizes, " + ");
+      _values["equalities"] = Join(equalities, " && ");
+      _values["differences"] = differences;
+      std::string text = Fill(R"(
+unsigned $path::_GetSize(Tavor::SizeFn sizeFn) const {
+   return $base::_GetSize(sizeFn) - sizeFn(sizeof($base)) + sizeFn(sizeof($name)) + $sizes;
+}
+
+bool $path::_IsEqual(Tavor::Any* other, bool partial) const {
+   if (!$base::_IsEqual(other, partial))
+      return false;
+   const $name* that = static_cast<const $name*>(other);
+   return $equalities;
+}
+
+)");
+      if (HasDifference())
+         text += Fill(R"(
+void $path::_DiffProperties(Tavor::Any* other, const std::string& prefix, Tavor::PropertyDiffSet& diffSet) const {
+   $base::_DiffProperties(other, prefix, diffSet);
+   const $name* that = dynamic_cast<const $name*>(other);
+   if (!that)
+      return;
+$differences}
+
+)");
+      return text;
+   }
+
+   std::string DefineFieldFunctions() {
+      std::string reads;
+      std::string writes;
+      std::string tests;
+      std::string resets;
+      for (size_t i = 0; i < _type.fields.size(); ++i) {
+         const Field& field = _type.fields[i];
+         const std::string start = "         case " + std::to_string(i) + ": return ";
+         const std::string member = "self->" + GetMemberName(field);
+         reads += start + "Tavor::ReadField(" + member + ", out);\n";
+         writes += start + "Tavor::WriteField(" + member + ", value);\n";
+         if (field.Has(F_OPTIONAL) || IsReference(field))
+            tests += start + "Tavor::IsFieldSet(" + member + ");\n";
+         if (field.Has(F_OPTIONAL))
+            resets += start + "Tavor::UnsetField(" + member + ");\n";
+      }
+      return Fill("struct $path::Fields {") + DefineFieldFunction("void Get", "void* out", reads, "") + "\n" +
+             DefineFieldFunction("void Set", "void* value", writes, "") + "\n" +
+             DefineFieldFunction("bool IsSet", "", tests, "         default: return true;\n") + "\n" +
+             DefineFieldFunction("void Unset", "", resets, "") + "};\n\n";
+   }
+
+   // A function that has nothing to do for any field does not look at the object.
+   std::string DefineFieldFunction(const std::string& name, const std::string& value,
+                                   const std::string& cases, const std::string& otherwise) {
+      const std::string last = value.empty() ? "" : ", " + value;
+      if (cases.empty())
+         return "   static " + name + "(Tavor::DataObject*, int" + last + ") {" +
+                (otherwise.empty() ? "" : " return true; ") + "}\n";
+      return "   static " + name + "(Tavor::DataObject* object, int index" + last + ") {\n      " +
+             Fill("$name* self = Lumarin::NarrowToType<$name>(object);") + "      switch (index) {\n" +
+             cases + otherwise + "      }\n   }\n";
+   }
+
+   const Type& _type;
+   const CppNames& _names;
+   const std::string _namespace;
+   std::map<std::string, std::string> _values;
+};
+
+}  // namespace
+
+std::string DeclareData(const Type& type, const CppNames& names) {
+   return DataWriter(type, names).Declare();
+}
+std::string DefineData(const Type& type, const CppNames& names) {
+   return DataWriter(type, names).Define();
+}
+std::string DescribeData(const Type& type, const CppNames& names) {
+   return DataWriter(type, names).Describe();
+}
+
+std::string DeclareEnum(const Type& type) {
+   const std::string indent = type.outer ? "   " : "";
+   const std::string constant = type.outer ? "static constexpr" : "inline constexpr";
+   const std::string name = GetLastName(type.cppName);
+   std::vector<std::string> values;
+   std::string tags;
+   for (const std::string& tag : type.tags) {
+      values.push_back(Capitalize(tag));
+      tags += indent + constant + " const char* " + ToUpper(name) + "_" + ToUpper(tag) + " = " + Quote(tag) +
+              ";\n";
+   }
+   return FormatComment(type.comment, indent) + indent + "enum class " + name + " { " + Join(values, ", ") +
+          " };\n" + tags + "\n";
+}
+
+std::string DescribeEnum(const Type& type, const CppNames& names) {
+   const std::string scope = GetScope(type.cppName);
+   std::string tags;
+   for (const std::string& tag : type.tags)
+      tags += names.GetName(scope, "Tavor") + "::" + ToUpper(GetLastName(type.cppName)) + "_" + ToUpper(tag) +
+              ", ";
+   return Fill(R"(
+template<>
+Type* GetType<$name>() {
+   static const char* const tags[] = {$tags};
+   static const EnumTypeInfo info = {&$record, tags};
+   static Type* const type = CreateEnumType<$name>(&info);
+   return type;
+}
+
+)",
+               {{"name", names.GetName(type.cppName, "Tavor")},
+                {"tags", tags + "nullptr"},
+                {"record", GetRecordName(type)}});
+}
+
+std::string DeclareNested(const Type& type) {
+   std::string classes;
+   std::string enums;
+   for (const Type* nested : type.nested) {
+      const std::string name = GetLastName(nested->cppName);
+      if (nested->kind == Type::ENUM)
+         enums += DeclareEnum(*nested);
+      else
+         classes += "   class " + name + ";\n";
+      if (nested->kind == Type::MANAGED)
+         classes += "   class " + name + "Stub;\n";
+   }
+   return classes + (classes.empty() ? "" : "\n") + enums;
+}
+
+std::string ListProperties(const Type& type) {
+   std::string list;
+   for (const Field& field : type.fields)
+      list += "      {" + Quote(field.name) + ", " + Quote(field.privilege) + ", " +
+              Quote(field.messageFormat) + ", &" + GetRecordName(*field.type.target) + ", " +
+              FormatFlags(field.flags) + ", " + Quote(GetVersionName(field.since)) + "},\n";
+   return list + "      {nullptr, nullptr, nullptr, nullptr, -1, nullptr}";
+}
+
+std::string FormatFlags(unsigned flags) {
+   static const std::pair<Flag, const char*> flagNames[] = {
+      {F_ARRAY, "F_ARRAY"},  {F_OPTIONAL, "F_OPTIONAL"}, {F_READONLY, "F_READONLY"},
+      {F_LINK, "F_LINK"},    {F_LINKABLE, "F_LINKABLE"}, {F_STRING_LINK, "F_STRING_LINK"},
+      {F_LIST, "F_LIST"},    {F_SET, "F_SET"},           {F_MAP, "F_MAP"},
+      {F_SECRET, "F_SECRET"}};
+   std::vector<std::string> set;
+   for (const auto& [flag, name] : flagNames)
+      if (flags & flag)
+         set.push_back(std::string("Tavor::") + name);
+   return set.empty() ? "0" : Join(set, " | ");
+}
+
+std::string Quote(const std::string& text) {
+   return text.empty() ? "nullptr" : "\"" + text + "\"";
+}
+
+std::string GetVersionName(const Reference<Version>& version) {
+   return version ? version->name : version.name;
+}
+
+}  // namespace Qadel

@@ -1,0 +1,286 @@
+#include "managedWriter.h"
+
+#include "dataWriter.h"
+#include "text.h"
+
+namespace Qadel {
+namespace {
+
+// One operation of the interface: a method, or the getter of a property.
+struct Operation {
+   std::string name;
+   const std::string& comment;
+   const Field& result;
+   const std::vector<Field>& parameters;
+   size_t index;  // of its method object
+
+   bool ReturnsNothing() const { return result.type->kind == Type::VOID; }
+   // Objects are handed out through the last parameter, plain values are returned.
+   bool HasResultParameter() const { return !ReturnsNothing() && IsReference(result); }
+   bool ReturnsValue() const { return !ReturnsNothing() && !IsReference(result); }
+};
+
+// In the order of the interface: the properties come first. Among the method objects they come last.
+std::vector<Operation> GetOperations(const Type& type) {
+   static const std::vector<Field> noParameters;
+   std::vector<Operation> operations;
+   size_t index = type.methods.size();
+   for (const Field& property : type.fields) {
+      const std::string prefix = property.type->name == "boolean" ? "Is" : "Get";
+      operations.push_back(
+         {prefix + Capitalize(property.name), property.comment, property, noParameters, index++});
+   }
+   index = 0;
+   for (const Method& method : type.methods)
+      operations.push_back(
+         {Capitalize(method.name), method.comment, method.result, method.parameters, index++});
+   return operations;
+}
+
+// Behind the parameters of a method, its operations have some of their own.
+std::string GetArgumentName(const Field& parameter) {
+   static const std::set<std::string> taken = {"result", "completion", "item"};
+   return taken.count(parameter.name) ? parameter.name + "_" : GetParameterName(parameter.name);
+}
+
+class ManagedWriter {
+public:
+   ManagedWriter(const Type& type, const CppNames& names)
+      : _type(type), _names(names), _namespace(GetNamespace(type)) {
+      const bool hasOwnBase = type.base->record.empty();
+      const std::string stubBase = hasOwnBase ? type.base->cppName + "Stub" : "Tavor::StubImpl";
+      const std::string path = names.GetName(type.cppName, _namespace);
+      _values = {{"name", GetLastName(type.cppName)},
+                 {"path", path},
+                 {"stub", path + "Stub"},
+                 {"base", names.GetName(type.base->cppName, type.cppName)},
+                 {"stubBase", names.GetName(stubBase, type.cppName)},
+                 {"stubBaseName", GetLastName(stubBase)},
+                 {"table", GetGlobalName(type.name, "MethodObjects")},
+                 {"dispatch", "Dispatch" + GetGlobalName(type.name, "").substr(1)}};
+   }
+
+   std::string Declare() const {
+      std::string text = FormatComment(_type.comment, "");
+      text += Fill(R"(
+class $path : public virtual $base {
+public:
+)");
+      text += DeclareNested(_type);
+      for (const Method& method : _type.methods)
+         text += "   static constexpr const char* METHOD_" + ToUpper(method.name) + " = " +
+                 Quote(_type.name + "." + method.name) + ";\n";
+      text += _type.methods.empty() ? "" : "\n";
+      text += "   Tavor::Type* _GetType() override;\n";
+      for (const Operation& operation : GetOperations(_type))
+         text += "\n" + FormatComment(operation.comment, "   ") + "   virtual " +
+                 WriteHead(operation, "", _type.cppName) + " = 0;\n";
+      text += "};\n\n";
+
+      text += Fill(R"(
+// The client side of $name. The second form of each call returns at once; the completion tells how it ended.
+class $stub : public virtual $name, public $stubBase {
+public:
+   using $stubBaseName::$stubBaseName;
+)");
+      for (const Operation& operation : GetOperations(_type))
+         text += "\n   " + WriteHead(operation, "", _type.cppName) + " override;\n   " +
+                 WriteAsynchronousHead(operation, "") + ";\n";
+      return text + "};\n\n";
+   }
+
+   std::string Define() const {
+      std::string text = Fill(R"(
+Tavor::Type* $path::_GetType() {
+   return Tavor::GetMoType<$name>();
+}
+
+)");
+      for (const Operation& operation : GetOperations(_type))
+         text += DefineCalls(operation);
+      return text + DefineDispatch();
+   }
+
+   std::string Describe() {
+      _values["fullName"] = _names.GetName(_type.cppName, "Tavor");
+      _values["fullStub"] = _values["fullName"] + "Stub";
+      _values["fullDispatch"] = _names.GetName(_namespace + "::" + _values["dispatch"], "Tavor");
+      _values["record"] = GetRecordName(_type);
+      _values["baseRecord"] = GetRecordName(*_type.base.target);
+      _values["properties"] = ListProperties(_type);
+      for (const Method& method : _type.methods) {
+         _values["lists"] += ListParameters(method) + ListFaults(method) + ListPrivileges(method);
+         _values["methods"] += ListMethod(method);
+      }
+      return Fill(R"(
+template<>
+Type* GetType<$fullName>() {
+   static const PropertyTypeInfo properties[] = {
+$properties
+   };
+)") + _values["lists"] +
+             "   static const MethodTypeInfo methods[] = {\n" + _values["methods"] + Fill(R"(
+      {nullptr, nullptr, nullptr, nullptr, {}, nullptr, nullptr, false, false, nullptr},
+   };
+   static const ManagedTypeInfo info = {&$record, &$baseRecord, properties, methods, $fullDispatch, NewStub<$fullStub>, $table};
+   static Type* const type = CreateManagedObjectType(&info);
+   return type;
+}
+
+)");
+   }
+
+private:
+   std::string Fill(const char* text) const { return Qadel::Fill(text, _values); }
+
+   std::vector<std::string> ListParameters(const Operation& operation) const {
+      std::vector<std::string> parameters;
+      for (const Field& parameter : operation.parameters)
+         parameters.push_back(_names.GetParameter(parameter, _type.cppName) + " " +
+                              GetArgumentName(parameter));
+      return parameters;
+   }
+
+   std::string WriteHead(const Operation& operation, const std::string& className,
+                         const std::string& resultScope) const {
+      std::vector<std::string> parameters = ListParameters(operation);
+      if (operation.HasResultParameter())
+         parameters.push_back("Lumarin::Ref<" + _names.GetClass(operation.result, _type.cppName) +
+                              ">& result");
+      const std::string result =
+         operation.ReturnsValue() ? _names.GetValue(operation.result, resultScope) : "void";
+      return result + " " + className + operation.name + "(" + Join(parameters, ", ") + ")";
+   }
+
+   std::string WriteAsynchronousHead(const Operation& operation, const std::string& className) const {
+      std::vector<std::string> parameters = ListParameters(operation);
+      parameters.push_back("const Tavor::InvokeCompletion& completion");
+      parameters.push_back("Lumarin::Ref<Lumarin::System::ScheduledItem>& item");
+      return "void " + className + operation.name + "(" + Join(parameters, ", ") + ")";
+   }
+
+   std::string DefineCalls(const Operation& operation) const {
+      const std::string className = _values.at("stub") + "::";
+      const std::string method = _values.at("table") + "[" + std::to_string(operation.index) + "]";
+      std::string arguments;
+      for (const Field& parameter : operation.parameters)
+         arguments += ", " + GetArgumentName(parameter);
+
+      std::string call = "Tavor::CallMethod(this, " + method + arguments + ")";
+      if (operation.result.isNeverNull)
+         call = "Tavor::UnboxArray<" + _names.GetClass(operation.result, _type.cppName) + ">(" + call + ")";
+      else if (!operation.ReturnsNothing())
+         call = "Tavor::Unbox<" + _names.GetValue(operation.result, _type.cppName) + ">(" + call + ")";
+      if (!operation.ReturnsNothing())
+         call = (operation.ReturnsValue() ? "return " : "result = ") + call;
+
+      return WriteHead(operation, className, _namespace) + " {\n   " + call + ";\n}\n\n" +
+             WriteAsynchronousHead(operation, className) + " {\n   Tavor::StartMethod(this, " + method +
+             ", completion, item" + arguments + ");\n}\n\n";
+   }
+
+   std::string DefineDispatch() const {
+      const std::vector<Operation> operations = GetOperations(_type);
+      std::map<std::string, std::string> values = _values;
+      values["args"] = "";
+      for (const Operation& operation : operations) {
+         values["cases"] += DefineCase(operation);
+         if (!operation.parameters.empty())
+            values["args"] = " args";
+      }
+      return Qadel::Fill(R"(
+static void $dispatch(Tavor::ManagedObject* object, int index, Lumarin::RefVector<Tavor::Any>&$args, Lumarin::Ref<Tavor::Any>& result) {
+   result = nullptr;
+   $path* self = Lumarin::NarrowToType<$path>(object);
+   switch (index) {
+$cases
+   }
+}
+
+)",
+                         values);
+   }
+
+   std::string DefineCase(const Operation& operation) const {
+      std::vector<std::string> arguments;
+      for (const Field& parameter : operation.parameters)
+         arguments.push_back("Tavor::GetArgument<" + _names.GetValue(parameter, _namespace) + ">(args, " +
+                             std::to_string(arguments.size()) + ", " + Quote(parameter.name) + ")");
+      const std::string start = "      case " + std::to_string(operation.index) + ": ";
+      if (!operation.HasResultParameter()) {
+         const std::string call = "self->" + operation.name + "(" + Join(arguments, ", ") + ")";
+         return start + (operation.ReturnsValue() ? "result = Tavor::Box(" + call + ")" : call) +
+                "; break;\n";
+      }
+      arguments.push_back("value");
+      return start + "{\n         Lumarin::Ref<" + _names.GetClass(operation.result, _namespace) +
+             "> value;\n         self->" + operation.name + "(" + Join(arguments, ", ") +
+             ");\n         result = value;\n         break;\n      }\n";
+   }
+
+   static std::string ListParameter(const Field& parameter) {
+      const std::string record = GetRecordName(*parameter.type.target);
+      return "{" + Quote(parameter.name) + ", " + Quote(parameter.privilege) + ", " +
+             (parameter.type->kind == Type::VOID ? "" : "&") + record + ", " + FormatFlags(parameter.flags) +
+             ", " + Quote(GetVersionName(parameter.since)) + "}";
+   }
+
+   static std::string ListParameters(const Method& method) {
+      std::string list = "   static const ParamTypeInfo " + method.name + "Parameters[] = {\n";
+      for (const Field& parameter : method.parameters)
+         list += "      " + ListParameter(parameter) + ",\n";
+      return list + "      {nullptr, nullptr, nullptr, -1, nullptr},\n   };\n";
+   }
+
+   static std::string ListFaults(const Method& method) {
+      if (method.faults.empty())
+         return "";
+      std::string list = "   static const TypeInfo* const " + method.name + "Faults[] = {";
+      for (const Reference<Type>& fault : method.faults)
+         list += "&" + GetRecordName(*fault.target) + ", ";
+      return list + "nullptr};\n";
+   }
+
+   static std::string ListPrivileges(const Method& method) {
+      if (method.typePrivileges.empty())
+         return "";
+      std::string list = "   static const TypePrivilege " + method.name + "Privileges[] = {";
+      for (const TypePrivilege& privilege : method.typePrivileges)
+         list += "{" + Quote(privilege.type->name) + ", " + Quote(privilege.privilege) + "}, ";
+      return list + "{nullptr, nullptr}};\n";
+   }
+
+   static std::string ListMethod(const Method& method) {
+      const auto format = [](bool value) { return value ? "true" : "false"; };
+      return "      {" + Quote(method.name) + ", " + Quote(method.wireName) + ", " + Quote(method.privilege) +
+             ", " + (method.typePrivileges.empty() ? "nullptr" : method.name + "Privileges") + ", " +
+             ListParameter(method.result) + ", " + method.name + "Parameters, " +
+             (method.faults.empty() ? "nullptr" : method.name + "Faults") + ", " + format(method.isTask) +
+             ", " + format(method.isInternal) + ", " + Quote(GetVersionName(method.since)) + "},\n";
+   }
+
+   const Type& _type;
+   const CppNames& _names;
+   const std::string _namespace;
+   std::map<std::string, std::string> _values;
+};
+
+}  // namespace
+
+std::string DeclareManaged(const Type& type, const CppNames& names) {
+   return ManagedWriter(type, names).Declare();
+}
+
+std::string DefineManaged(const Type& type, const CppNames& names) {
+   return ManagedWriter(type, names).Define();
+}
+
+std::string DescribeManaged(const Type& type, const CppNames& names) {
+   return ManagedWriter(type, names).Describe();
+}
+
+size_t CountMethodObjects(const Type& type) {
+   return type.methods.size() + type.fields.size() + 1;
+}
+
+}  // namespace Qadel

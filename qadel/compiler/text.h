@@ -1,0 +1,28 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+namespace Qadel {
+
+// The text with each $name replaced by its value. The first line break, which a raw literal begins with, is
+// dropped. A line that held nothing but names of empty values disappears.
+std::string Fill(const std::string& text, const std::map<std::string, std::string>& values);
+
+// Breaks lines that are too long, where a person would: behind commas and operators, aligned below what the
+// bracket encloses.
+std::string WrapLines(const std::string& text);
+
+std::string Join(const std::vector<std::string>& parts, const std::string& separator);
+
+// "createFilter" as "CreateFilter".
+std::string Capitalize(std::string name);
+
+// "enter" as "ENTER".
+std::string ToUpper(std::string name);
+
+// The comment as // lines in front of a declaration.
+std::string FormatComment(const std::string& comment, const std::string& indent);
+
+}  // namespace Qadel
