@@ -1,0 +1,175 @@
+// The field-wise difference: each value class answers for its fields, and comes back here for those that hold
+// other values.
+
+#include <algorithm>
+
+#include <lumarin/log.h>
+#include <lumarin/panic.h>
+#include <boost/unordered_map.hpp>
+
+#include <tavor/array.h>
+#include <tavor/field.h>
+#include <tavor/managedType.h>
+#include "diffInternal.h"
+
+namespace Tavor {
+namespace {
+
+const char* const SOURCE = "lib/tavor/diffFields";
+
+std::string Quote(const std::string& key) {
+   return "[\"" + key + "\"]";
+}
+
+// The items of an array by their paths. A later item replaces an earlier one with the same key.
+boost::unordered_map<std::string, Any*> MapItems(const DataArrayBase* array, const std::string& prefix,
+                                                 const std::vector<std::string>& keys,
+                                                 const char* duplicateMessage) {
+   boost::unordered_map<std::string, Any*> items;
+   for (std::size_t i = 0; i < keys.size(); i++) {
+      const std::string path = prefix + keys[i];
+      if (items.count(path) != 0)
+         LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Verbose,
+                     duplicateMessage, path, static_cast<unsigned>(items.size()));
+      items[path] = array->GetAt(static_cast<int>(i));
+   }
+   return items;
+}
+
+// String links are a set of texts: each distinct one was added, deleted or is on both sides.
+std::vector<const std::string*> SortTexts(const Array<std::string>* array) {
+   std::vector<const std::string*> texts;
+   if (array != nullptr)
+      for (const std::string& text : array->GetItems())
+         texts.push_back(&text);
+   std::sort(texts.begin(), texts.end(), [](const std::string* a, const std::string* b) { return *a < *b; });
+   texts.erase(std::unique(texts.begin(), texts.end(),
+                           [](const std::string* a, const std::string* b) { return *a == *b; }),
+               texts.end());
+   return texts;
+}
+
+void DiffStringLinkArrays(Any* oldValue, Any* newValue, const std::string& prefix, PropertyDiffSet& diffSet) {
+   const Array<std::string>* oldArray = dynamic_cast<const Array<std::string>*>(oldValue);
+   const Array<std::string>* newArray = dynamic_cast<const Array<std::string>*>(newValue);
+   LUMARIN_ASSERT(!oldValue == !oldArray, "!oldObj == !oldArray", SOURCE);
+   LUMARIN_ASSERT(!newValue == !newArray, "!newObj == !newArray", SOURCE);
+
+   const std::vector<const std::string*> oldTexts = SortTexts(oldArray);
+   const std::vector<const std::string*> newTexts = SortTexts(newArray);
+   auto oldText = oldTexts.begin();
+   auto newText = newTexts.begin();
+   while (oldText != oldTexts.end() || newText != newTexts.end()) {
+      int order = oldText == oldTexts.end()   ? 1
+                  : newText == newTexts.end() ? -1
+                                              : (*oldText)->compare(**newText);
+      if (order < 0)
+         diffSet.deleted.push_back(prefix + Quote(**oldText));
+      if (order > 0)
+         diffSet.added.push_back(prefix + Quote(**newText));
+      if (order <= 0)
+         ++oldText;
+      if (order >= 0)
+         ++newText;
+   }
+}
+
+}  // namespace
+
+bool GetItemKeys(const DataArrayBase* array, std::vector<std::string>& keys) {
+   Type* itemType = Lumarin::NarrowToType<ArrayType>(array->_GetType())->GetItemType();
+   bool areReferences = itemType->GetKind() == Type::KIND_MANAGED_OBJECT;
+   DataProperty* keyProperty = itemType->GetKind() == Type::KIND_DATA_OBJECT
+                                  ? Lumarin::NarrowToType<DataObjectType>(itemType)->GetProperty("key")
+                                  : nullptr;
+   if (!areReferences && keyProperty == nullptr)
+      return false;
+
+   keys.reserve(array->GetLength());
+   for (int i = 0; i < array->GetLength(); i++) {
+      Lumarin::Ref<Any> reference = array->GetAt(i);
+      if (reference == nullptr)
+         return false;
+      if (!areReferences) {
+         DataObject* item = Lumarin::NarrowToType<DataObject>(reference);
+         if (keyProperty->IsOptional() && !keyProperty->IsSet(item))
+            return false;
+         Type::Kind keyKind = keyProperty->GetType()->GetKind();
+         if (keyKind != Type::KIND_MANAGED_OBJECT) {
+            keys.push_back(keyKind == Type::KIND_STRING
+                              ? Quote(keyProperty->GetString(item))
+                              : '[' + std::to_string(keyProperty->GetInt(item)) + ']');
+            continue;
+         }
+         keyProperty->GetObject(item, reference);
+         if (reference == nullptr)
+            return false;
+      }
+      keys.push_back(Quote(Lumarin::NarrowToType<MoRef>(reference)->GetId()));
+   }
+   return true;
+}
+
+void DiffAnyPropertiesInt(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
+                          PropertyDiffSet& diffSet) {
+   if (oldValue == newValue)
+      return;
+   if (oldValue != nullptr && newValue != nullptr && oldValue->_GetType() != newValue->_GetType()) {
+      diffSet.modified.push_back(prefix);
+      return;
+   }
+   Any* present = oldValue != nullptr ? oldValue : newValue;
+   bool isOneMissing = oldValue == nullptr || newValue == nullptr;
+   if (isOneMissing && !(flags & F_ARRAY)) {
+      diffSet.modified.push_back(prefix);
+      return;
+   }
+   if (!(flags & F_ARRAY) && present->_GetType()->GetKind() != Type::KIND_ARRAY && !(flags & F_LINK)) {
+      oldValue->_DiffProperties(newValue, prefix, diffSet);
+      return;
+   }
+
+   const DataArrayBase* oldArray = dynamic_cast<const DataArrayBase*>(oldValue);
+   const DataArrayBase* newArray = dynamic_cast<const DataArrayBase*>(newValue);
+   if (oldArray != nullptr || newArray != nullptr) {
+      LUMARIN_ASSERT(newArray != nullptr || newValue == nullptr, "newArray", SOURCE);
+      LUMARIN_ASSERT(oldArray != nullptr || oldValue == nullptr, "!newArray", SOURCE);
+      DiffArrayPropertiesInt(oldArray, newArray, prefix, flags, diffSet);
+   } else if (flags & F_STRING_LINK) {
+      DiffStringLinkArrays(oldValue, newValue, prefix, diffSet);
+   } else if (!AreEqualAnysInt(oldValue, newValue, flags, false)) {
+      diffSet.modified.push_back(prefix);
+   }
+}
+
+void DiffArrayPropertiesInt(const DataArrayBase* oldArray, const DataArrayBase* newArray,
+                            const std::string& prefix, unsigned flags, PropertyDiffSet& diffSet) {
+   std::vector<std::string> oldKeys, newKeys;
+   if ((oldArray != nullptr && !GetItemKeys(oldArray, oldKeys)) ||
+       (newArray != nullptr && !GetItemKeys(newArray, newKeys))) {
+      if (!AreEqualArraysInt(oldArray, newArray, flags, false))
+         diffSet.modified.push_back(prefix);
+      return;
+   }
+   auto oldItems = MapItems(oldArray, prefix, oldKeys,
+                            "[DiffArrayPropertiesInt] Duplicate in old map. Key: %1, map-size: %2");
+   auto newItems = MapItems(newArray, prefix, newKeys,
+                            "[DiffArrayPropertiesInt] Duplicate in new map. Key: %1, map-size: %2");
+   for (const auto& [path, oldItem] : oldItems) {
+      auto found = newItems.find(path);
+      if (found == newItems.end()) {
+         diffSet.deleted.push_back(path);
+         continue;
+      }
+      DiffAnyPropertiesInt(oldItem, found->second, path, flags & ~F_ARRAY, diffSet);
+      newItems.erase(found);
+   }
+   for (const auto& [path, newItem] : newItems)
+      diffSet.added.push_back(path);
+}
+
+void DataArrayBase::_DiffProperties(Any* other, const std::string& prefix, PropertyDiffSet& diffSet) const {
+   DiffArrayPropertiesInt(this, dynamic_cast<const DataArrayBase*>(other), prefix, 0, diffSet);
+}
+
+}  // namespace Tavor

@@ -1,0 +1,35 @@
+#pragma once
+
+// What the parts of the difference component share.
+
+#include <string>
+#include <vector>
+
+#include <tavor/diff.h>
+
+namespace Tavor {
+
+// Which of the two algorithms answers. They are plain process-wide settings.
+struct DiffSwitches {
+   bool walksTypes = true;         // else the values answer field by field
+   bool validatesResults = false;  // when the values answer, the walk runs too and must agree
+};
+DiffSwitches& GetDiffSwitches();
+
+// How the items of an array go into paths: `["id"]` for a reference, `["key"]` or `[3]` for a data object
+// with a "key" property. False when the items have no keys, or one of them lacks its: such an array is one
+// value.
+bool GetItemKeys(const DataArrayBase* array, std::vector<std::string>& keys);
+
+// Appends the difference of two values as a walk over their types finds it. `flags` are those of the field.
+//
+// Keys go into paths unescaped. With `wantsReadableKeys`, an array with a key that would not read back from
+// its path is one value.
+void DiffByWalk(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
+                bool wantsReadableKeys, PropertyDiffSet& diffSet);
+
+// Whether two lists hold the same paths, in any order. Logs each path that only one of them has.
+bool ValidateDiffResults(const std::deque<PropertyPath>& reference, const std::deque<PropertyPath>& candidate,
+                         const std::string& label);
+
+}  // namespace Tavor

@@ -1,0 +1,36 @@
+#pragma once
+
+// Equality of two values, decided by a walk over their type.
+//
+// Each operation answers true when there is no difference and stops at the first one. The first value is the
+// old one: with `partial`, optional properties that the second leaves unset don't count. With `byKey`, data
+// objects are compared by their keys alone, as links are.
+
+#include <string>
+
+#include <tavor/any.h>
+#include <tavor/field.h>
+
+namespace Tavor {
+
+class Differ {
+public:
+   explicit Differ(bool partial) : _partial(partial) {}
+
+   bool DiffAnyObjects(Any* a, Any* b, bool byKey) const;
+   bool DiffDataObjects(Any* a, Any* b) const;
+   // One property of two objects of the same type.
+   bool DiffProperty(DataProperty* property, DataObject* a, DataObject* b) const;
+
+   // Links lead to the same object when the keys agree; the types may differ.
+   static bool AreLinksEqual(Any* a, Any* b);
+   // The key by which links refer to a data object. Throws when the object has none.
+   static std::string GetKey(Any* object);
+
+private:
+   bool DiffArrayObjects(Type* itemType, Any* a, Any* b, bool byKey) const;
+
+   const bool _partial;
+};
+
+}  // namespace Tavor

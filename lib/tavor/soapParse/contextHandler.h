@@ -1,0 +1,74 @@
+#pragma once
+
+// Handlers of the streaming parser: one for each element of a document.
+//
+// The handler of an element chooses those of its children and owns them. A handler that meets an error
+// appends a message to `error` and returns false (or null); the parser then stops, and each open handler adds
+// what it was doing. Names are given as written and as resolved: namespace URI and local name.
+
+#include <string>
+
+#include <tavor/serialize.h>
+
+namespace Tavor {
+namespace SoapParse {
+
+class ContextHandler {
+public:
+   virtual ~ContextHandler() {}
+
+   // Whether the handler wants its element's xsi:type, its children's attributes, its own attributes. Who
+   // says yes overrides the setter; the others are never called.
+   virtual bool UsesXsiType() { return false; }
+   virtual bool SetXsiType(const char* value, std::string& error);
+   virtual bool UsesChildAttributes() { return false; }
+   virtual bool SetChildAttribute(const char* name, const char* namespaceUri, const char* localName,
+                                  const char* value, std::string& error);
+   // The handler of a child element; null refuses it.
+   virtual ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri,
+                                                const char* localName, std::string& error);
+   virtual bool UsesAttributes() { return false; }
+   virtual bool SetAttribute(const char* name, const char* namespaceUri, const char* localName,
+                             const char* value, std::string& error);
+   virtual bool StartContext(std::string& error);
+   // The text of one element may come in several pieces.
+   virtual bool HandleCharacters(const char* data, int length, std::string& error);
+   virtual void AbortContext(std::string& error);
+   virtual bool EndContext(std::string& error);
+
+protected:
+   void UnexpectedTagSeen(const char* name, std::string& error);
+};
+
+// Reads one value of a known type, or all the items of an array: it then gets every item's element in turn.
+class TypedContextHandler : public ContextHandler {
+public:
+   // `type` is the item type of an array. All handlers of one value share `missingFields`.
+   TypedContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
+      : _version(version), _type(type), _isArray(isArray), _missingFields(missingFields) {}
+
+   void AbortContext(std::string& error) override;
+
+   // The value, or the whole array; after the last element.
+   virtual void GetAny(Lumarin::Ref<Any>& out) = 0;
+   virtual void SetProperty(DataObject* object, DataProperty* property) = 0;
+
+protected:
+   Version* const _version;
+   Type* const _type;
+   const bool _isArray;
+   MissingFields& _missingFields;
+};
+
+// Chooses the handler for a type. One factory serves a whole value.
+class TypedContextHandlerFactory {
+public:
+   // Null when there is none. A polymorphic handler reads the element's xsi:type. The caller owns the result.
+   virtual TypedContextHandler* CreateTypedContextHandler(Version* version, Type* type, bool isStringLink,
+                                                          bool isPolymorphic, MissingFields& missingFields);
+   // The type that an xsi:type names, without its prefix; null after appending a message.
+   virtual Type* ResolveXsiType(Version* version, const char* name, std::string& error);
+};
+
+}  // namespace SoapParse
+}  // namespace Tavor
