@@ -11,7 +11,6 @@
 #include <tavor/printValue.h>
 #include "diffInternal.h"
 
-
 namespace Tavor {
 namespace {
 
@@ -38,7 +37,7 @@ void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigne
 [[noreturn]] void RefuseBasePath(const PropertyPath& path) {
    Lumarin::Ref<Fault::InvalidArgument> fault =
       new Fault::InvalidArgument(Lumarin::Optional<PropertyPath>(path));
-   fault->Throw();
+   throw Fault::InvalidArgument::Exception(fault);
 }
 
 // The type of the part of a property that `path` names.

@@ -112,7 +112,7 @@ std::string Differ::GetKey(Any* object) {
    if (property == nullptr) {
       Lumarin::Ref<Fault::InvalidType> fault =
          new Fault::InvalidType(Lumarin::Optional<PropertyPath>(type->GetName()));
-      fault->Throw();
+      throw Fault::InvalidType::Exception(fault);
    }
    std::string key = property->GetString(dataObject);
    if (key.empty())

@@ -11,7 +11,6 @@
 #include "diffInternal.h"
 #include "differ.h"
 
-
 namespace Tavor {
 namespace {
 

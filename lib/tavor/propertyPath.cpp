@@ -7,7 +7,7 @@
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
-#include <qadel/core/faults.h>
+#include <qadel/core/propertyCollector.h>
 
 namespace Tavor {
 namespace {
@@ -35,7 +35,7 @@ int ComparePaths(const char* a, std::size_t lengthA, const char* b, std::size_t 
 
 [[noreturn]] void Refuse(const PropertyPath& path) {
    Lumarin::Ref<Core::InvalidProperty> fault = new Core::InvalidProperty(path);
-   fault->Throw();
+   throw Core::InvalidProperty::Exception(fault);
 }
 
 bool IsIdentifier(const PropertyPath& path, unsigned pos) {

@@ -6,7 +6,7 @@
 #include <lumarin/format.h>
 #include <lumarin/panic.h>
 
-#include <qadel/core/faults.h>
+#include <qadel/core/propertyCollector.h>
 #include <tavor/managedType.h>
 
 namespace Tavor {
@@ -127,7 +127,7 @@ private:
       message->SetMessage(Lumarin::MessageFormatter::ASPrint(mismatch.format, name, typeName, _path));
       Lumarin::Ref<Core::InvalidProperty> fault = new Core::InvalidProperty(_path);
       fault->SetFaultMessage(NewDataArray(message.Get()));
-      fault->Throw();
+      throw Core::InvalidProperty::Exception(fault);
    }
 
    const PropertyPath _path;
