@@ -1,6 +1,6 @@
 #include <lumarin/authorize.h>
 
-#include <atomic>
+#include "installed.h"
 
 namespace Lumarin {
 namespace Authorize {
@@ -28,24 +28,6 @@ public:
       return false;
    }
    bool HasRootAccess(Session*) override { return false; }
-};
-
-// What is installed; the built-in one where the host gives none. A replaced object keeps its reference for
-// good: adapters still use it.
-template<class T>
-class Installed {
-public:
-   explicit Installed(T* builtIn) : _builtIn(builtIn), _object(builtIn) {}
-   T* Get() const { return _object.load(std::memory_order_acquire); }
-   void Set(T* object) {
-      if (object)
-         object->IncRef();
-      _object.store(object ? object : _builtIn.Get(), std::memory_order_release);
-   }
-
-private:
-   const Ref<T> _builtIn;
-   std::atomic<T*> _object;
 };
 
 Installed<AuthorizeManager>& Manager() {

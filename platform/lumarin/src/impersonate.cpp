@@ -1,13 +1,15 @@
 #include <lumarin/impersonate.h>
 
-#include <atomic>
+#include "installed.h"
 
 namespace Lumarin {
 namespace Impersonate {
 namespace {
 
-// A replaced manager keeps its reference: another thread may be calling it.
-std::atomic<ImpersonateManager*> installedManager{nullptr};
+Installed<ImpersonateManager>& Manager() {
+   static auto* manager = new Installed<ImpersonateManager>;
+   return *manager;
+}
 
 }  // namespace
 
@@ -16,13 +18,11 @@ bool IsImpersonating() {
 }
 
 ImpersonateManager* GetImpersonateManager() {
-   return installedManager.load(std::memory_order_acquire);
+   return Manager().Get();
 }
 
 void SetImpersonateManager(ImpersonateManager* manager) {
-   if (manager)
-      manager->IncRef();
-   installedManager.store(manager, std::memory_order_release);
+   Manager().Set(manager);
 }
 
 }  // namespace Impersonate

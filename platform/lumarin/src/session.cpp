@@ -3,10 +3,10 @@
 #include <unordered_map>
 
 #include <lumarin/date_time.h>
-#include <lumarin/log.h>
 #include <lumarin/string_util.h>
-#include <lumarin/thread.h>
 
+#include "foreign_call.h"
+#include "pool_work.h"
 #include "secret.h"
 
 namespace Lumarin {
@@ -24,7 +24,7 @@ public:
       Ref<Session> session = Take(id);
       if (!session)
          return false;
-      System::GetThreadPool()->QueueWork([session] { session->CloseSession(); });
+      QueuePoolWork([session] { session->CloseSession(); });
       return true;
    }
 
@@ -65,14 +65,7 @@ SessionManagerImpl* Manager() {
 // One that fails must not keep the others from hearing of the end.
 template<class T>
 void TellClosed(T* kept) {
-   try {
-      kept->SessionClosed();
-   } catch (const std::exception& e) {
-      LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error, "Error at the end of a session: %1",
-                  e.what());
-   } catch (...) {
-      LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error, "Error at the end of a session");
-   }
+   CallForeign("Error at the end of a session: %1", [kept] { kept->SessionClosed(); });
 }
 
 }  // namespace
@@ -211,6 +204,16 @@ void SessionMixin::UpdateLastActive() {
 
 long long SessionMixin::GetLastActive() const {
    return _lastActive.load(std::memory_order_relaxed);
+}
+
+bool SessionMixin::HasAuthData() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   return _authData != nullptr;
+}
+
+bool SessionMixin::HasObjects() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   return !_objects.empty();
 }
 
 void SessionMixin::CloseSession() {

@@ -8,40 +8,79 @@
 #include <lumarin/stream.h>
 #include <lumarin/visibility.h>
 
+// The HTTP server: a service listens on a port and hands each request to one handler.
+//
+// Handlers run on the thread pool, several at once. A handler may return first and let any thread complete the
+// response later; an open response costs no thread. Each request gets exactly one answer: a response that is
+// released without being completed answers with status 500 by itself.
+//
+// A connection takes its next request when the answer to the last one is complete. Clients that stall for a minute
+// in the middle of something are hung up on; idle connections live for 20 minutes.
 namespace LUMARIN_PUBLIC Lumarin {
 
 namespace System {
+// A port that is kept for this process. Clients are refused there while no service listens on it.
 class ServerSocket : public virtual Object {
 public:
    virtual int GetPort() = 0;
 };
 
-void CreateServerSocket(const std::string& address, int port, Ref<ServerSocket>& out);  // host; port 0 = any
+// Port 0 takes any free one; the address "" stands for all of the machine's. Throws when the port is taken.
+void CreateServerSocket(const std::string& address, int port, Ref<ServerSocket>& out);
 }  // namespace System
 
 namespace Http {
+// A request; read, it gives the body, and throws when the client fails to send all of it. The body has no size limit
+// here.
 class Request : public virtual Reader {
 public:
+   // The path and the query as they were received, with nothing decoded.
    virtual const std::string& GetUri() = 0;
+
+   // Finds a header by name, in any letter case. Several lines of one name are joined by ",". False, and `out`
+   // untouched, when there is none.
    virtual bool GetHeader(const std::string& name, std::string& out) = 0;
+
+   // The name and password that the client sent along; false when there are none.
    virtual bool GetCredentials(std::string& user, std::string& password) = 0;
-   virtual int GetVersion() = 0;  // 0x110 = HTTP/1.1, 0x100 = 1.0
+
+   virtual int GetVersion() = 0;  // 0x110 for HTTP/1.1, 0x100 for 1.0
 };
 
+// The answer to a request; written to, it takes the text of the body.
+//
+// The first 64 KB of text are held back, and until there is more the status and the headers may still change. Text
+// stays in the body whatever completes the response. When the status changes after the head has left, the
+// connection breaks off instead of ending properly, so that the client notices.
+//
+// Once the response is complete every further call is ignored. The completing calls neither wait for the client nor
+// throw when it has gone; Write waits while too much is unsent, and throws when the client takes nothing any more.
+// Names, values and reasons that hold line breaks are refused with an InvalidArgumentException.
 class Response : public virtual Writer {
 public:
+   // Replaces a header of the same name, but for Set-Cookie, which adds one. How the message is framed is the
+   // service's own business: it ignores such headers.
    virtual void SetHeader(const std::string& name, const std::string& value) = 0;
-   virtual void SendStatus(const ResponseCode::Info& code) = 0;                           // completes
-   virtual void SendStatus(const ResponseCode::Info& code, const std::string& body) = 0;  // completes
-   virtual void Redirect(const std::string& address) = 0;                                 // completes
-   virtual void RequestAuthentication(const std::string& realm) = 0;                      // completes
+
+   // These complete the response.
+   virtual void SendStatus(const ResponseCode::Info& code) = 0;
+   virtual void SendStatus(const ResponseCode::Info& code, const std::string& body) = 0;
+   virtual void Redirect(const std::string& address) = 0;
+   virtual void RequestAuthentication(const std::string& realm) = 0;
+
+   // A body without a type is sent as "text/html; charset=utf-8".
    virtual void SetContentType(const std::string& type, const std::string& charset) = 0;
+
+   // For answers without a body: the length that it would have.
    virtual void SetContentLength(long long length) = 0;
    virtual void SetChunked() = 0;
-   virtual void Finish() = 0;  // completes
+
+   // Completes the response with the status of SetStatus, or else 200.
+   virtual void Finish() = 0;
    virtual void SetStatus(const ResponseCode::Info& code) = 0;
 };
 
+// Gets the requests of a service, by method. Both objects are borrowed for the call; hold them to answer later.
 typedef Functor<void, Request*, Response*> UriHandler;
 class RequestHandler : public virtual Object {
 public:
@@ -50,27 +89,55 @@ public:
    virtual void HandleHead(Request* request, Response* response) = 0;
    virtual void HandleGet(Request* request, Response* response) = 0;
    virtual void HandlePut(Request* request, Response* response) = 0;
+
+   // For handlers that let others serve single addresses. The service itself does not ask.
    virtual void RegisterURIHandler(const std::string& path, const UriHandler& handler) = 0;
    virtual void UnregisterURIHandler(const std::string& path) = 0;
    virtual bool GetURIHandler(const std::string& path, UriHandler& out) = 0;
 };
 
-class RequestHandlerMixin : public virtual RequestHandler {  // overrides the five Handle... operations
+// Answers every method with status 405, for handlers that serve only some.
+class RequestHandlerMixin : public virtual RequestHandler {
 public:
    explicit RequestHandlerMixin(Service::Logger* logger);
+   void HandleDelete(Request* request, Response* response) override;
+   void HandlePost(Request* request, Response* response) override;
+   void HandleHead(Request* request, Response* response) override;
+   void HandleGet(Request* request, Response* response) override;
+   void HandlePut(Request* request, Response* response) override;
+
+private:
+   void Refuse(const char* method, Request* request, Response* response);
+
+   const Ref<Service::Logger> _logger;
 };
 
 class HttpSvc : public virtual Object {
 public:
+   // The handler is held until the end of Stop.
    virtual void SetHandler(RequestHandler* handler) = 0;
+
    virtual void Start() = 0;
+
+   // Returns at once. Clients are refused from now on, and answers under way are still sent. The service can be
+   // given a handler and started again.
    virtual void Stop() = 0;
 };
 
+// The service also stops when its last reference goes.
 void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<HttpSvc>& out);
+
+// Finds the session of the client that sent the request, by its cookie, or makes one and sets the cookie on the
+// response. Gives 0 for a session that was found and 1 for a new one. For other results `out` is untouched: -1, no
+// more sessions can be made; 2, the client must authenticate itself first.
+//
+// All cookie names share one table of sessions. A session is closed after 30 minutes without a request, or earlier
+// when there are too many and nobody has logged in to it.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
+
+// Lets the host decide in place of all that; an empty resolver brings the built-in one back.
 typedef Functor<int, Request*, const std::string&, Response*, Ref<Session>&> SessionResolver;
-void SetSessionResolver(const SessionResolver& resolver);  // host; empty = built-in
+void SetSessionResolver(const SessionResolver& resolver);
 }  // namespace Http
 
 }  // namespace Lumarin

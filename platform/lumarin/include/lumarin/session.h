@@ -135,8 +135,12 @@ public:
    // Passes the builder on to each kept object.
    void GetStats(PerfCounter::LwStatsBuilder& builder) override;
 
+protected:
    // The monotonic time of the last UpdateLastActive.
    long long GetLastActive() const;
+
+   bool HasAuthData();
+   bool HasObjects();
 
 private:
    struct Binding {

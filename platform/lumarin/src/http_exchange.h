@@ -1,0 +1,32 @@
+#pragma once
+
+#include <lumarin/http_server.h>
+
+// What the layer's own services may ask of the server's requests and responses beyond the public interface.
+namespace Lumarin {
+namespace Http {
+
+class ServerRequest : public virtual Request {
+public:
+   // Reads of the body what has arrived: a count, -1 at the end, 0 when nothing is there yet. Throws when the
+   // rest will never come.
+   virtual int TryRead(char* buffer, int length) = 0;
+
+   // Queues `work` on the thread pool as soon as TryRead has something to say. After a TryRead that gave 0,
+   // and by its caller only.
+   virtual void WhenReadable(const Functor<void>& work) = 0;
+
+   virtual void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) = 0;
+};
+
+class ServerResponse : public virtual Response {
+public:
+   // Completes the response with a whole body, which is taken and not copied.
+   virtual void SendBody(const ResponseCode::Info& code, std::string&& body) = 0;
+
+   // Keeps the object until the response is complete.
+   virtual void HoldUntilComplete(Object* object) = 0;
+};
+
+}  // namespace Http
+}  // namespace Lumarin

@@ -1,0 +1,116 @@
+#include "http_request.h"
+
+#include <lumarin/http.h>
+
+namespace Lumarin {
+namespace Http {
+
+namespace beast = boost::beast;
+
+namespace {
+
+const std::size_t F_MAX_HEAD = 64 * 1024;
+
+}  // namespace
+
+RequestParser::RequestParser()
+   : _verb(beast::http::verb::unknown),
+     _version(0),
+     _headComplete(false),
+     _awaitsContinue(false),
+     _out(nullptr),
+     _room(0) {
+   header_limit(F_MAX_HEAD);
+   body_limit(boost::none);
+}
+
+RequestParser::Outcome RequestParser::ParseHead(Input& input) {
+   while (!is_header_done()) {
+      Error error;
+      input.consume(put(input.data(), error));
+      if (error == beast::http::error::need_more)
+         return Outcome::NeedsMore;
+      if (error == beast::http::error::header_limit)
+         return Outcome::TooLarge;
+      if (error)
+         return Outcome::Malformed;
+   }
+   return Outcome::Done;
+}
+
+int RequestParser::ReadBody(Input& input, char* buffer, int length) {
+   _out = buffer;
+   _room = static_cast<std::size_t>(length);
+   while (!is_done() && input.size() > 0) {
+      Error error;
+      input.consume(put(input.data(), error));
+      if (error == beast::http::error::need_buffer)
+         break;
+      if (error == beast::http::error::need_more && input.size() <= F_MAX_HEAD)
+         break;
+      if (error)
+         throw MalformedHeaderException("The body of the request is malformed: " + error.message());
+   }
+   int count = length - static_cast<int>(_room);
+   return count == 0 && is_done() ? -1 : count;
+}
+
+bool RequestParser::FinishBody(Input& input) {
+   ReadBody(input, nullptr, 0);
+   return is_done();
+}
+
+bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
+   bool found = false;
+   std::string joined;
+   for (const auto& header : _headers) {
+      if (!beast::iequals(header.first, name))
+         continue;
+      if (found)
+         joined += ',';
+      joined += header.second;
+      found = true;
+   }
+   if (found)
+      out = std::move(joined);
+   return found;
+}
+
+void RequestParser::on_request_impl(beast::http::verb verb, Text, Text target, int version, Error&) {
+   _verb = verb;
+   _target.assign(target.data(), target.size());
+   _version = version;
+}
+
+void RequestParser::on_field_impl(beast::http::field, Text name, Text value, Error&) {
+   // What follows the chunks of a body is no part of the head, which others may be reading by now.
+   if (_headComplete)
+      return;
+   _headers.emplace_back(std::string(name), std::string(value));
+}
+
+void RequestParser::on_header_impl(Error&) {
+   _headComplete = true;
+   std::string expectation;
+   _awaitsContinue =
+      !IsOldVersion() && GetHeader("Expect", expectation) && beast::iequals(expectation, "100-continue");
+}
+
+std::size_t RequestParser::on_body_impl(Text body, Error& error) {
+   if (_room == 0) {
+      error = beast::http::error::need_buffer;
+      return 0;
+   }
+   std::size_t count = std::min(body.size(), _room);
+   std::memcpy(_out, body.data(), count);
+   _out += count;
+   _room -= count;
+   return count;
+}
+
+std::size_t RequestParser::on_chunk_body_impl(std::uint64_t, Text body, Error& error) {
+   return on_body_impl(body, error);
+}
+
+}  // namespace Http
+}  // namespace Lumarin

@@ -1,0 +1,284 @@
+#include <charconv>
+#include <mutex>
+#include <set>
+#include <vector>
+
+#include <lumarin/string_util.h>
+
+#include "http_connection.h"
+#include "http_exchange.h"
+
+namespace Lumarin {
+namespace Http {
+namespace {
+
+// Text that is held back. Until there is more the status and the headers can still change.
+const std::size_t maxHeldBack = 64 * 1024;
+
+void CheckHeaderText(const std::string& text) {
+   if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos) {
+      throw InvalidArgumentException("a header cannot hold line breaks: " + URLEncode(text));
+   }
+}
+
+std::string ToHex(std::size_t value) {
+   char digits[2 * sizeof value];
+   return std::string(digits, std::to_chars(digits, std::end(digits), value, 16).ptr);
+}
+
+// How the client finds the end of the body.
+enum class Framing { Length, Chunks, Connection };
+
+class ResponseImpl : public virtual ServerResponse, public ObjectImpl {
+public:
+   ResponseImpl(Connection* connection, const ResponseForm& form) : _connection(connection), _form(form) {}
+   ~ResponseImpl() override { CompleteWith(ResponseCode::InternalServerError, std::string()); }
+
+   void SetHeader(const std::string& name, const std::string& value) override;
+   void SendStatus(const ResponseCode::Info& code) override { CompleteWith(code, std::string()); }
+   void SendStatus(const ResponseCode::Info& code, const std::string& body) override {
+      CompleteWith(code, std::string(body));
+   }
+   void Redirect(const std::string& address) override {
+      CompleteWith(ResponseCode::Found, std::string(), "Location", address);
+   }
+   void RequestAuthentication(const std::string& realm) override;
+   void SetContentType(const std::string& type, const std::string& charset) override;
+   void SetContentLength(long long length) override;
+   void SetChunked() override {}  // what is written decides
+   void Finish() override;
+   void SetStatus(const ResponseCode::Info& code) override;
+
+   void Write(const char* data, int length) override;
+   void Close() override {}
+
+   void SendBody(const ResponseCode::Info& code, std::string&& body) override {
+      CompleteWith(code, std::move(body));
+   }
+   void HoldUntilComplete(Object* object) override;
+
+private:
+   void CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName = nullptr,
+                     const std::string& headerValue = std::string());
+
+   // All of these expect the lock held.
+   bool HasBody() const;
+   void Complete(std::string&& body);
+   void SendHeldBack();
+   std::string ComposeHead(Framing framing);
+
+   const Ref<Connection> _connection;
+   const ResponseForm _form;
+
+   std::mutex _mutex;  // guards all that follows; taken before the connection's own
+   bool _complete = false;
+   ResponseCode::Info _status = ResponseCode::Ok;
+   std::vector<std::pair<std::string, std::string>> _headers;
+   std::string _contentType;
+   long long _statedLength = -1;
+   std::string _text;             // written, but not sent yet
+   std::size_t _droppedText = 0;  // length of what was written where no body may be
+   bool _headSent = false;
+   int _sentStatus = 0;
+   Framing _framing = Framing::Length;
+   RefVector<Object> _held;
+};
+
+void ResponseImpl::SetHeader(const std::string& name, const std::string& value) {
+   // The service itself says how long the message is and what becomes of the connection.
+   static const std::set<std::string> ownHeaders = {"connection", "content-length", "transfer-encoding"};
+
+   CheckHeaderText(name);
+   CheckHeaderText(value);
+   const std::string key = StringUtil::ToLower(name);
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (key == "content-type") {
+      _contentType = value;
+      return;
+   }
+   if (ownHeaders.count(key)) {
+      return;
+   }
+   if (key != "set-cookie") {
+      for (auto& header : _headers) {
+         if (StringUtil::ToLower(header.first) == key) {
+            header.second = value;
+            return;
+         }
+      }
+   }
+   _headers.emplace_back(name, value);
+}
+
+void ResponseImpl::RequestAuthentication(const std::string& realm) {
+   std::string quoted;
+   for (char c : realm) {
+      if (c == '"' || c == '\\') {
+         quoted += '\\';
+      }
+      quoted += c;
+   }
+   CompleteWith(ResponseCode::Unauthorized, std::string(), "WWW-Authenticate",
+                "Basic realm=\"" + quoted + "\"");
+}
+
+void ResponseImpl::SetContentType(const std::string& type, const std::string& charset) {
+   CheckHeaderText(type);
+   CheckHeaderText(charset);
+   std::lock_guard<std::mutex> lock(_mutex);
+   _contentType = charset.empty() ? type : type + "; charset=" + charset;
+}
+
+void ResponseImpl::SetContentLength(long long length) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   _statedLength = length;
+}
+
+void ResponseImpl::SetStatus(const ResponseCode::Info& code) {
+   CheckHeaderText(code.reason);
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (!_complete) {
+      _status = code;
+   }
+}
+
+void ResponseImpl::HoldUntilComplete(Object* object) {
+   Ref<Object> held(object);
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (!_complete) {
+      _held.push_back(std::move(held));
+   }
+}
+
+void ResponseImpl::Write(const char* data, int length) {
+   {
+      std::lock_guard<std::mutex> lock(_mutex);
+      if (_complete || length <= 0) {
+         return;
+      }
+      _text.append(data, length);
+      if (_text.size() <= maxHeldBack) {
+         return;
+      }
+      SendHeldBack();
+   }
+   _connection->WaitForRoom();
+}
+
+void ResponseImpl::Finish() {
+   RefVector<Object> held;
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (!_complete) {
+      Complete(std::string());
+      held.swap(_held);
+   }
+}
+
+void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName,
+                                const std::string& headerValue) {
+   CheckHeaderText(code.reason);
+   CheckHeaderText(headerValue);
+   RefVector<Object> held;
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_complete) {
+      return;
+   }
+   _status = code;
+   if (headerName) {
+      _headers.emplace_back(headerName, headerValue);
+   }
+   Complete(std::move(body));
+   held.swap(_held);
+}
+
+bool ResponseImpl::HasBody() const {
+   return !_form.isHead && _status.code >= 200 && _status.code != 204 && _status.code != 304;
+}
+
+void ResponseImpl::Complete(std::string&& body) {
+   _complete = true;
+   if (_headSent && _status.code != _sentStatus) {
+      return _connection->BreakOff(_framing == Framing::Connection);
+   }
+   if (_text.empty()) {
+      _text = std::move(body);
+   } else {
+      _text += body;
+   }
+   if (!_headSent) {
+      std::string head = ComposeHead(Framing::Length);
+      _connection->Send(std::move(head), HasBody() ? std::move(_text) : std::string());
+   } else if (_framing == Framing::Chunks) {
+      std::string lastChunks = _text.empty() ? "" : ToHex(_text.size()) + "\r\n" + _text + "\r\n";
+      _connection->Send(std::move(lastChunks), "0\r\n\r\n");
+   } else {
+      _connection->Send(std::string(), std::move(_text));
+   }
+   _connection->Complete();
+}
+
+void ResponseImpl::SendHeldBack() {
+   std::string head;
+   if (!HasBody()) {
+      _droppedText += _text.size();
+      _text.clear();
+      return;
+   }
+   if (!_headSent) {
+      _framing = _form.isOldVersion ? Framing::Connection : Framing::Chunks;
+      head = ComposeHead(_framing);
+      _headSent = true;
+      _sentStatus = _status.code;
+   }
+   if (_framing == Framing::Chunks) {
+      head += ToHex(_text.size()) + "\r\n";
+      _text += "\r\n";
+   }
+   _connection->Send(std::move(head), std::move(_text));
+   _text.clear();
+}
+
+std::string ResponseImpl::ComposeHead(Framing framing) {
+   std::string head;
+   head.reserve(256);
+   const auto add = [&head](const std::string& name, const std::string& value) {
+      head.append(name).append(": ").append(value).append("\r\n");
+   };
+   head.append("HTTP/1.1 ")
+      .append(std::to_string(_status.code))
+      .append(" ")
+      .append(_status.reason)
+      .append("\r\n");
+   for (const auto& header : _headers) {
+      add(header.first, header.second);
+   }
+   if (!_contentType.empty()) {
+      add("Content-Type", _contentType);
+   } else if (HasBody() && !_text.empty()) {
+      add("Content-Type", "text/html; charset=utf-8");
+   }
+
+   if (framing == Framing::Chunks) {
+      add("Transfer-Encoding", "chunked");
+   } else if (!HasBody() && _statedLength >= 0) {
+      add("Content-Length", std::to_string(_statedLength));
+   } else if (framing == Framing::Length && (HasBody() || _form.isHead)) {
+      add("Content-Length", std::to_string(_text.size() + _droppedText));
+   }
+
+   if (!_connection->DecideReuse(framing != Framing::Connection)) {
+      add("Connection", "close");
+   } else if (_form.isOldVersion) {
+      add("Connection", "keep-alive");
+   }
+   return head += "\r\n";
+}
+
+}  // namespace
+
+void CreateResponse(Connection* connection, const ResponseForm& form, Ref<Response>& out) {
+   out = new ResponseImpl(connection, form);
+}
+
+}  // namespace Http
+}  // namespace Lumarin

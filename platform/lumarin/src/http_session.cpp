@@ -1,0 +1,270 @@
+#include <list>
+#include <unordered_map>
+
+#include <lumarin/date_time.h>
+#include <lumarin/http_server.h>
+#include <lumarin/string_util.h>
+#include <lumarin/thread.h>
+
+#include "http_exchange.h"
+#include "installed.h"
+#include "pool_work.h"
+#include "secret.h"
+
+namespace Lumarin {
+namespace Http {
+namespace {
+
+const std::size_t maxSessions = 10000;
+const long long maxIdleTime = 30 * 60 * 1000000LL;
+const long long sweepPeriod = 60 * 1000000LL;
+
+// A session whose client proves itself with a cookie. The cookie's value is a secret, unlike the session's
+// id.
+class CookieSession : public SessionMixin, public ObjectImpl {
+public:
+   void CloseSession() override;
+
+   bool IsAnonymous() { return !HasAuthData(); }
+   bool HasNobodyToTell() { return !HasAuthData() && !HasObjects(); }
+   bool IsIdleSince(long long time) const { return requests == 0 && GetLastActive() < time; }
+
+   const std::string secret = MakeSecret();
+
+   // These belong to the table, and its lock guards them.
+   int requests = 0;  // under way
+   bool isOpen = false;
+   bool isEvictable = false;
+   std::list<CookieSession*>::iterator place;  // while evictable
+};
+
+// The open sessions by their secrets.
+class SessionTable {
+public:
+   // Begins a request of the session that one of the secrets names; null when there is none.
+   Ref<CookieSession> Enter(const std::vector<std::string>& secrets);
+
+   // Takes in a new session and begins its first request. False when there is no room.
+   bool Add(CookieSession* session);
+
+   // Ends a request.
+   void Leave(CookieSession* session);
+
+   // Gives the table's own reference back.
+   Ref<CookieSession> Remove(CookieSession* session);
+
+private:
+   // These expect the lock held.
+   Ref<CookieSession> RemoveNoLock(CookieSession* session);
+   Ref<CookieSession> RemoveLongestIdle();
+   void Pin(CookieSession* session);
+   void ScheduleSweep();
+
+   void Sweep();
+
+   std::mutex _mutex;  // guards all that follows
+   std::unordered_map<std::string, Ref<CookieSession>> _sessions;
+   std::list<CookieSession*>
+      _evictable;  // without request, and without user when listed; the longest idle first
+   bool _sweepScheduled = false;
+};
+
+SessionTable& Table() {
+   static auto* table = new SessionTable;
+   return *table;
+}
+
+void CookieSession::CloseSession() {
+   Ref<CookieSession> alive = Table().Remove(this);
+   SessionMixin::CloseSession();
+}
+
+Ref<CookieSession> SessionTable::Enter(const std::vector<std::string>& secrets) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   for (const std::string& secret : secrets) {
+      auto entry = _sessions.find(secret);
+      if (entry != _sessions.end()) {
+         CookieSession* session = entry->second;
+         Pin(session);
+         ++session->requests;
+         return session;
+      }
+   }
+   return nullptr;
+}
+
+bool SessionTable::Add(CookieSession* session) {
+   Ref<CookieSession> evicted;
+   {
+      std::lock_guard<std::mutex> lock(_mutex);
+      if (_sessions.size() >= maxSessions) {
+         evicted = RemoveLongestIdle();
+         if (!evicted) {
+            return false;
+         }
+      }
+      session->requests = 1;
+      session->isOpen = true;
+      _sessions.emplace(session->secret, session);
+      ScheduleSweep();
+   }
+   if (evicted && evicted->HasNobodyToTell()) {
+      evicted->CloseSession();
+   } else if (evicted) {
+      QueuePoolWork([evicted] { evicted->CloseSession(); });
+   }
+   return true;
+}
+
+void SessionTable::Leave(CookieSession* session) {
+   session->UpdateLastActive();
+   std::lock_guard<std::mutex> lock(_mutex);
+   --session->requests;
+   if (session->requests == 0 && session->isOpen && session->IsAnonymous()) {
+      session->place = _evictable.insert(_evictable.end(), session);
+      session->isEvictable = true;
+   }
+}
+
+Ref<CookieSession> SessionTable::Remove(CookieSession* session) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   return RemoveNoLock(session);
+}
+
+Ref<CookieSession> SessionTable::RemoveNoLock(CookieSession* session) {
+   Pin(session);
+   session->isOpen = false;
+   Ref<CookieSession> own;
+   auto entry = _sessions.find(session->secret);
+   if (entry != _sessions.end()) {
+      own = std::move(entry->second);
+      _sessions.erase(entry);
+   }
+   return own;
+}
+
+Ref<CookieSession> SessionTable::RemoveLongestIdle() {
+   while (!_evictable.empty()) {
+      CookieSession* session = _evictable.front();
+      if (session->IsAnonymous()) {
+         return RemoveNoLock(session);
+      }
+      Pin(session);  // somebody has logged in since
+   }
+   return nullptr;
+}
+
+void SessionTable::Pin(CookieSession* session) {
+   if (session->isEvictable) {
+      _evictable.erase(session->place);
+      session->isEvictable = false;
+   }
+}
+
+void SessionTable::ScheduleSweep() {
+   if (!_sweepScheduled) {
+      _sweepScheduled = true;
+      Ref<System::ScheduledItem> timer;
+      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); }, sweepPeriod, timer);
+   }
+}
+
+void SessionTable::Sweep() {
+   const long long limit = System::GetMonotonicTime() - maxIdleTime;
+   RefVector<CookieSession> expired;
+   {
+      std::lock_guard<std::mutex> lock(_mutex);
+      for (auto& entry : _sessions) {
+         if (entry.second->IsIdleSince(limit)) {
+            expired.push_back(entry.second);
+         }
+      }
+      for (CookieSession* session : expired) {
+         RemoveNoLock(session);  // no request may enter it any more
+      }
+      _sweepScheduled = false;
+      if (!_sessions.empty()) {
+         ScheduleSweep();
+      }
+   }
+   for (CookieSession* session : expired) {
+      session->CloseSession();
+   }
+}
+
+// A request under way, as seen from its session: the response holds it until it is complete.
+class Visit : public ObjectImpl {
+public:
+   explicit Visit(CookieSession* session) : _session(session) {}
+   ~Visit() override { Table().Leave(_session); }
+
+private:
+   const Ref<CookieSession> _session;
+};
+
+// All values that the client sends under the cookie's name.
+std::vector<std::string> GetCookies(Request* request, const std::string& name) {
+   std::vector<std::string> values;
+   std::string header;
+   request->GetHeader("Cookie", header);
+   for (std::size_t begin = 0; begin < header.size();) {
+      const std::size_t end = std::min(header.find_first_of(";,", begin), header.size());
+      const std::string cookie = StringUtil::Trim(header.substr(begin, end - begin));
+      if (StringUtil::StartsWith(cookie, name + "=")) {
+         values.push_back(cookie.substr(name.size() + 1));
+      }
+      begin = end + 1;
+   }
+   return values;
+}
+
+int ResolveCookie(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
+   const int found = 0, made = 1, noRoom = -1;
+   int result = found;
+   Ref<CookieSession> session = Table().Enter(GetCookies(request, cookieName));
+   if (!session) {
+      session = new CookieSession;
+      if (!Table().Add(session)) {
+         return noRoom;
+      }
+      if (auto* served = dynamic_cast<ServerRequest*>(request)) {
+         Ref<System::BindingInfo> peer, own;
+         served->GetEnds(peer, own);
+         session->AddBindingInfo(peer, own);
+      }
+      GetSessionManager()->AddSession(session);
+      response->SetHeader("Set-Cookie",
+                          cookieName + "=" + session->secret + "; Path=/; HttpOnly; SameSite=Lax");
+      result = made;
+   }
+   Ref<Visit> visit(new Visit(session));
+   if (auto* served = dynamic_cast<ServerResponse*>(response)) {
+      served->HoldUntilComplete(visit);
+   }
+   out = session.Get();
+   return result;
+}
+
+class InstalledResolver : public ObjectImpl {
+public:
+   explicit InstalledResolver(const SessionResolver& resolve) : resolve(resolve) {}
+   const SessionResolver resolve;
+};
+
+Installed<InstalledResolver>& Resolver() {
+   static auto* resolver = new Installed<InstalledResolver>(new InstalledResolver(ResolveCookie));
+   return *resolver;
+}
+
+}  // namespace
+
+int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
+   return Resolver().Get()->resolve(request, cookieName, response, out);
+}
+
+void SetSessionResolver(const SessionResolver& resolver) {
+   Resolver().Set(resolver.IsSet() ? new InstalledResolver(resolver) : nullptr);
+}
+
+}  // namespace Http
+}  // namespace Lumarin

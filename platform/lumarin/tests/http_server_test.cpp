@@ -1,0 +1,443 @@
+#include <lumarin/http_server.h>
+
+#include <fcntl.h>
+#include <sys/resource.h>
+
+#include <atomic>
+#include <future>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <lumarin/string_util.h>
+#include <lumarin/thread.h>
+
+#include "raw_client.h"
+
+namespace Lumarin {
+namespace Http {
+namespace {
+
+using testing::HasSubstr;
+
+typedef std::function<void(Request*, Response*)> Handler;
+
+// Serves every method with one function.
+class FunctionHandler : public virtual RequestHandler, public ObjectImpl {
+public:
+   explicit FunctionHandler(const Handler& handle) : _handle(handle) {}
+   void HandleDelete(Request* request, Response* response) override { _handle(request, response); }
+   void HandlePost(Request* request, Response* response) override { _handle(request, response); }
+   void HandleHead(Request* request, Response* response) override { _handle(request, response); }
+   void HandleGet(Request* request, Response* response) override { _handle(request, response); }
+   void HandlePut(Request* request, Response* response) override { _handle(request, response); }
+   void RegisterURIHandler(const std::string&, const UriHandler&) override {}
+   void UnregisterURIHandler(const std::string&) override {}
+   bool GetURIHandler(const std::string&, UriHandler&) override { return false; }
+
+private:
+   const Handler _handle;
+};
+
+class HttpServerTest : public testing::Test {
+protected:
+   HttpServerTest() {
+      System::CreateServerSocket("127.0.0.1", 0, _socket);
+      CreateHttpSvc(_socket, Service::GetDefaultLogger(), _service);
+   }
+   ~HttpServerTest() override { _service->Stop(); }
+
+   void Serve(const Handler& handler) {
+      _service->SetHandler(Ref<FunctionHandler>(new FunctionHandler(handler)));
+      _service->Start();
+   }
+   int GetPort() { return _socket->GetPort(); }
+
+   // One request on a connection of its own.
+   WireResponse Ask(const std::string& request, bool toHead = false) {
+      RawClient client(GetPort());
+      client.Send(request);
+      return client.Receive(toHead);
+   }
+
+   Ref<System::ServerSocket> _socket;
+   Ref<HttpSvc> _service;
+};
+
+void WriteText(Writer* writer, const std::string& text) {
+   writer->Write(text.data(), text.size());
+}
+
+std::string ReadAll(Reader* reader) {
+   std::string text;
+   char buffer[1000];
+   for (int count; (count = reader->Read(buffer, sizeof buffer)) >= 0;) {
+      EXPECT_GT(count, 0) << "a reader waits until it has something";
+      text.append(buffer, count);
+   }
+   return text;
+}
+
+const char getRequest[] = "GET / HTTP/1.1\r\nHost: x\r\n\r\n";
+
+TEST_F(HttpServerTest, ShowsTheRequestAsItWasSent) {
+   Serve([](Request* request, Response* response) {
+      std::string joined, absent = "untouched", user, password;
+      EXPECT_EQ("/a%20b/{x}?q=1&r=\xc3\xa4#f", request->GetUri());
+      EXPECT_TRUE(request->GetHeader("x-LIST", joined));
+      EXPECT_EQ("one,two", joined);
+      EXPECT_FALSE(request->GetHeader("X-Absent", absent));
+      EXPECT_EQ("untouched", absent);
+      EXPECT_TRUE(request->GetCredentials(user, password));
+      EXPECT_EQ("eve", user);
+      EXPECT_EQ("a:b", password);
+      EXPECT_EQ(0x110, request->GetVersion());
+      WriteText(response, ReadAll(request));
+      response->Finish();
+   });
+   const std::string head =
+      "POST /a%20b/{x}?q=1&r=\xc3\xa4#f HTTP/1.1\r\nHost: x\r\nX-List: one\r\nx-list:  two \r\n"
+      "Authorization: basic ZXZlOmE6Yg==\r\n";
+   EXPECT_EQ("hello", Ask(head + "Content-Length: 5\r\n\r\nhello").body);
+   EXPECT_EQ(
+      "hello world",
+      Ask(head +
+          "Transfer-Encoding: chunked\r\n\r\n5;x=y\r\nhello\r\n6\r\n world\r\n0\r\nX-List: late\r\n\r\n")
+         .body);
+}
+
+TEST_F(HttpServerTest, CompletesTheResponseInManyWays) {
+   struct Case {
+      const char* name;
+      Handler handler;
+      const char* wire;
+   };
+   const Case cases[] = {
+      {"finish", [](Request*, Response* r) { r->Finish(); }, "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n"},
+      {"status", [](Request*, Response* r) { r->SendStatus(ResponseCode::NotFound); },
+       "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n"},
+      {"own status and body",
+       [](Request*, Response* r) {
+          r->SetContentType("text/html", "");
+          r->SendStatus(ResponseCode::Info(403, "Forbidden: Really"), "no");
+       },
+       "HTTP/1.1 403 Forbidden: Really\r\nContent-Type: text/html\r\nContent-Length: 2\r\n\r\nno"},
+      {"text before the status stays",
+       [](Request*, Response* r) {
+          WriteText(r, "half");
+          r->SendStatus(ResponseCode::InternalServerError);
+       },
+       "HTTP/1.1 500 Internal Server Error\r\nContent-Type: text/html; charset=utf-8\r\n"
+       "Content-Length: 4\r\n\r\nhalf"},
+      {"redirect", [](Request*, Response* r) { r->Redirect("/there"); },
+       "HTTP/1.1 302 Found\r\nLocation: /there\r\nContent-Length: 0\r\n\r\n"},
+      {"authentication", [](Request*, Response* r) { r->RequestAuthentication("My \"own\" realm"); },
+       "HTTP/1.1 401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"My \\\"own\\\" realm\"\r\n"
+       "Content-Length: 0\r\n\r\n"},
+      {"not modified",
+       [](Request*, Response* r) {
+          r->SetHeader("X-Generation", "1");
+          r->SetHeader("x-generation", "7");
+          r->SetStatus(ResponseCode::NotModified);
+          r->Finish();
+       },
+       "HTTP/1.1 304 Not Modified\r\nX-Generation: 7\r\n\r\n"},
+      {"only the first completion counts",
+       [](Request*, Response* r) {
+          r->SetContentType("text/xml", "utf-8");
+          WriteText(r, "<a/>");
+          r->Finish();
+          WriteText(r, "more");
+          r->SendStatus(ResponseCode::NotFound);
+          r->Finish();
+       },
+       "HTTP/1.1 200 OK\r\nContent-Type: text/xml; charset=utf-8\r\nContent-Length: 4\r\n\r\n<a/>"},
+      {"released without an end", [](Request*, Response* r) { WriteText(r, "half"); },
+       "HTTP/1.1 500 Internal Server Error\r\nContent-Type: text/html; charset=utf-8\r\n"
+       "Content-Length: 4\r\n\r\nhalf"},
+      {"exception", [](Request*, Response*) { throw 42; },
+       "HTTP/1.1 500 Internal Server Error\r\nContent-Length: 0\r\n\r\n"},
+   };
+   std::atomic<const Case*> current(nullptr);
+   Serve([&current](Request* request, Response* response) { current.load()->handler(request, response); });
+
+   // One connection for all: each answer must end exactly where the next one begins.
+   RawClient client(GetPort());
+   std::string expected;
+   for (const Case& item : cases) {
+      SCOPED_TRACE(item.name);
+      current = &item;
+      client.Send(getRequest);
+      expected = item.wire;
+      EXPECT_EQ(expected, client.ReceiveBytes(expected.size()));
+   }
+}
+
+TEST_F(HttpServerTest, AnswersToHeadTellOnlyTheLength) {
+   Serve([](Request* request, Response* response) {
+      if (request->GetUri() == "/stated") {
+         response->SetContentLength(369);
+      } else {
+         WriteText(response, std::string(100000, 'x'));
+      }
+      response->Finish();
+   });
+   RawClient client(GetPort());
+   for (auto [uri, length] : {std::pair("/stated", "369"), std::pair("/written", "100000")}) {
+      client.Send(std::string("HEAD ") + uri + " HTTP/1.1\r\n\r\n");
+      EXPECT_EQ(length, client.Receive(true).headers["content-length"]) << uri;
+   }
+}
+
+TEST_F(HttpServerTest, RefusesHeadersThatWouldBreakTheMessage) {
+   Serve([](Request*, Response* response) {
+      EXPECT_THROW(response->SetHeader("X-A", "1\r\nSet-Cookie: a=b"), InvalidArgumentException);
+      EXPECT_THROW(response->SetHeader("X-A\n", "1"), InvalidArgumentException);
+      EXPECT_THROW(response->SetContentType("text/html", "a\nb"), InvalidArgumentException);
+      EXPECT_THROW(response->SetStatus(ResponseCode::Info(200, "a\r\nb")), InvalidArgumentException);
+      EXPECT_THROW(response->Redirect(std::string("/a\0b", 4)), InvalidArgumentException);
+      response->Finish();
+   });
+   EXPECT_EQ("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", [this] {
+      RawClient client(GetPort());
+      client.Send(getRequest);
+      return client.ReceiveBytes(38);
+   }());
+}
+
+TEST_F(HttpServerTest, RefusesWhatIsNoProperRequest) {
+   Serve([](Request*, Response* response) { response->Finish(); });
+   const struct {
+      std::string request;
+      int status;
+   } cases[] = {
+      {"GET / HTTP/1.1\r\nX-Long: " + std::string(60000, 'x') + "\r\n\r\n", 200},
+      {"GET / HTTP/1.1\r\nX-Long: " + std::string(70000, 'x') + "\r\n\r\n", 431},
+      {"GET /" + std::string(70000, 'x') + " HTTP/1.1\r\n\r\n", 431},
+      {"PATCH / HTTP/1.1\r\n\r\n", 501},
+      {"GET / HTTP/1.1\r\nno colon\r\n\r\n", 400},
+      {"POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400},
+      {std::string("\x16\x03\x01\x02\x00\x01\x00\x01\xfc\x03\x03", 11), 400},
+   };
+   for (const auto& item : cases) {
+      SCOPED_TRACE(item.request.substr(0, 60));
+      EXPECT_EQ(item.status, Ask(item.request).status);
+   }
+}
+
+TEST_F(HttpServerTest, AnswersLateAndFromOtherThreads) {
+   const int count = 300;
+   std::mutex mutex;
+   std::vector<Ref<Response>> open;
+   std::promise<void> allOpen;
+   Serve([&](Request* request, Response* response) {
+      if (request->GetUri() == "/now") {
+         return response->SendStatus(ResponseCode::Ok, "now");
+      }
+      std::lock_guard<std::mutex> lock(mutex);
+      open.push_back(response);
+      if (open.size() == count) {
+         allOpen.set_value();
+      }
+   });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < count; ++i) {
+      clients.push_back(std::make_unique<RawClient>(GetPort()));
+      // The second request of the same connection waits for the first one's answer.
+      clients.back()->Send(std::string(getRequest) + "GET /now HTTP/1.1\r\n\r\n");
+   }
+   ASSERT_EQ(std::future_status::ready, allOpen.get_future().wait_for(std::chrono::seconds(10)));
+   EXPECT_EQ("now", Ask("GET /now HTTP/1.1\r\n\r\n").body);
+
+   std::thread([&open] {
+      for (Response* response : open) {
+         response->SendStatus(ResponseCode::Ok, "late");
+      }
+      open.clear();
+   }).join();
+   for (auto& client : clients) {
+      ASSERT_EQ("late", client->Receive().body);
+      ASSERT_EQ("now", client->Receive().body);
+   }
+}
+
+TEST_F(HttpServerTest, StreamsWhatIsLongerThanItHoldsBack) {
+   // Status 500 after the first half tells the client only if the head has not left.
+   Serve([](Request* request, Response* response) {
+      const bool breaksOff = request->GetUri() == "/broken";
+      for (int i = 0; i < 300; ++i) {
+         WriteText(response, std::string(1000, 'a' + i % 26));
+      }
+      breaksOff ? response->SendStatus(ResponseCode::InternalServerError) : response->Finish();
+   });
+   std::string expected;
+   for (int i = 0; i < 300; ++i) {
+      expected += std::string(1000, 'a' + i % 26);
+   }
+
+   RawClient client(GetPort());
+   for (int i = 0; i < 2; ++i) {
+      client.Send(getRequest);
+      WireResponse response = client.Receive();
+      EXPECT_EQ("chunked", response.headers["transfer-encoding"]);
+      EXPECT_TRUE(response.isWhole);
+      EXPECT_EQ(expected, response.body);
+   }
+   client.Send("GET /broken HTTP/1.1\r\n\r\n");
+   EXPECT_FALSE(client.Receive().isWhole);
+
+   WireResponse old = Ask("GET / HTTP/1.0\r\nConnection: keep-alive\r\n\r\n");
+   EXPECT_EQ("close", old.headers["connection"]);
+   EXPECT_EQ(expected, old.body);
+   EXPECT_THROW(Ask("GET /broken HTTP/1.0\r\n\r\n"), std::runtime_error)
+      << "a plain end would pass for success";
+}
+
+TEST_F(HttpServerTest, WritersWaitForSlowClientsAndHearOfThoseWhoLeave) {
+   std::atomic<int> written(0);
+   std::promise<std::string> outcome;
+   Serve([&](Request*, Response* response) {
+      try {
+         for (const std::string text(100000, 'x');; ++written) {
+            WriteText(response, text);
+         }
+      } catch (const Exception& error) {
+         outcome.set_value(error.GetMessage());
+      }
+   });
+   auto client = std::make_unique<RawClient>(GetPort());
+   client->Send(getRequest);
+   client->ReceiveBytes(1000);
+   int before;
+   do {
+      before = written;
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+   } while (written != before);
+   EXPECT_LT(written, 200) << "what a client does not take must not pile up";
+
+   client.reset();
+   std::future<std::string> result = outcome.get_future();
+   ASSERT_EQ(std::future_status::ready, result.wait_for(std::chrono::seconds(10)));
+   EXPECT_THAT(result.get(), HasSubstr("gone"));
+}
+
+TEST_F(HttpServerTest, AnswersBeforeTheBodyWasRead) {
+   Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::BadRequest, "too much"); });
+   RawClient client(GetPort());
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 20000000\r\n\r\n" + std::string(10000000, 'x'));
+   client.Send(std::string(10000000, 'x'));
+   WireResponse response = client.Receive();
+   EXPECT_EQ("too much", response.body);
+   EXPECT_EQ("close", response.headers["connection"]);
+   EXPECT_TRUE(client.IsClosed());
+}
+
+TEST_F(HttpServerTest, AsksForTheBodyOnlyWhenItIsWanted) {
+   Serve([](Request* request, Response* response) {
+      request->GetUri() == "/no" ? response->SendStatus(ResponseCode::NotFound)
+                                 : response->SendStatus(ResponseCode::Ok, ReadAll(request));
+   });
+   RawClient client(GetPort());
+   client.Send("PUT /yes HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n");
+   EXPECT_EQ(100, client.Receive().status);
+   client.Send("body");
+   EXPECT_EQ("body", client.Receive().body);
+   client.Send("PUT /no HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n");
+   EXPECT_EQ(404, client.Receive().status);
+}
+
+// Whatever the point where a client stops sending, it gets one answer, and the server goes on.
+TEST_F(HttpServerTest, AnswersRequestsThatAreCutAnywhere) {
+   Serve([](Request* request, Response* response) {
+      try {
+         response->SendStatus(ResponseCode::Ok, ReadAll(request));
+      } catch (const Exception&) {
+         response->SendStatus(ResponseCode::BadRequest, "cut");
+      }
+   });
+   for (const std::string request :
+        {"POST / HTTP/1.1\r\nHost: x\r\nContent-Length: 6\r\n\r\nabcdef",
+         "POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n3\r\ndef\r\n0\r\n\r\n"}) {
+      for (std::size_t length = 1; length <= request.size(); ++length) {
+         SCOPED_TRACE(request.substr(0, length));
+         RawClient client(GetPort());
+         client.Send(request.substr(0, length));
+         client.EndSending();
+         const WireResponse response = client.Receive();
+         EXPECT_EQ(length < request.size() ? 400 : 200, response.status);
+         EXPECT_EQ(length < request.size() ? response.body : "abcdef", response.body);
+         EXPECT_TRUE(client.IsClosed());
+      }
+   }
+}
+
+TEST_F(HttpServerTest, TakesRequestsByteByByte) {
+   Serve(
+      [](Request* request, Response* response) { response->SendStatus(ResponseCode::Ok, ReadAll(request)); });
+   RawClient client(GetPort());
+   for (char c : std::string("POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nabc\r\n0\r\n\r\n")) {
+      client.Send(std::string(1, c));
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
+   EXPECT_EQ("abc", client.Receive().body);
+}
+
+TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
+   std::promise<Ref<Response>> opened;
+   std::future<Ref<Response>> open = opened.get_future();
+   const auto token = std::make_shared<int>();
+   Serve([&opened, token](Request*, Response* response) { opened.set_value(response); });
+   RawClient idle(GetPort());
+   RawClient waiting(GetPort());
+   waiting.Send(getRequest);
+   Ref<Response> response = open.get();
+
+   _service->Stop();
+   EXPECT_TRUE(idle.IsClosed());
+   EXPECT_THROW(RawClient client(GetPort()), std::runtime_error);
+   response->SendStatus(ResponseCode::Ok, "late");
+   EXPECT_EQ("late", waiting.Receive().body);
+   EXPECT_TRUE(waiting.IsClosed());
+   for (int i = 0; i < 1000 && token.use_count() > 1; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
+   EXPECT_EQ(1, token.use_count()) << "the handler is still held";
+
+   Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "again"); });
+   EXPECT_EQ("again", Ask(getRequest).body);
+   Ref<System::ServerSocket> second;
+   EXPECT_THROW(System::CreateServerSocket("127.0.0.1", GetPort(), second), Exception);
+}
+
+TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {
+   rlimit limit;
+   getrlimit(RLIMIT_NOFILE, &limit);
+   limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 4096);
+   setrlimit(RLIMIT_NOFILE, &limit);
+
+   Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "served"); });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < 1000; ++i) {
+      clients.push_back(std::make_unique<RawClient>(GetPort()));
+   }
+   EXPECT_EQ("served", Ask(getRequest).body);
+   for (auto& client : clients) {
+      client->Send(getRequest);
+   }
+   for (auto& client : clients) {
+      ASSERT_EQ("served", client->Receive().body);
+   }
+   // Child processes must not keep connections open.
+   for (int file = 3; file < 2000; ++file) {
+      const int flags = fcntl(file, F_GETFD);
+      sockaddr_storage address;
+      socklen_t length = sizeof address;
+      if (flags >= 0 && getsockname(file, reinterpret_cast<sockaddr*>(&address), &length) == 0) {
+         ASSERT_TRUE(flags & FD_CLOEXEC) << file;
+      }
+   }
+}
+
+}  // namespace
+}  // namespace Http
+}  // namespace Lumarin
