@@ -54,14 +54,6 @@ std::string GetDeclarationName(const xmlNs* declaration) {
    return declaration->prefix ? "xmlns:" + std::string(View(declaration->prefix)) : "xmlns";
 }
 
-std::string GetValue(const xmlAttr* attribute) {
-   std::string value;
-   for (const xmlNode* piece = attribute->children; piece; piece = piece->next) {
-      value += View(piece->content);
-   }
-   return value;
-}
-
 // Gives a name the namespace that its prefix stands for in its place.
 template<class T>  // xmlNode or xmlAttr
 void BindName(xmlNodePtr element, T* node, bool takesDefault) {
@@ -391,6 +383,19 @@ xmlNodePtr GetTreeNode(const Node* node) {
       throw InvalidArgumentException("not a node of an XML document");
    }
    return wrapper->GetTreeNode();
+}
+
+ElementNode* WrapElement(const Node* neighbour, xmlNodePtr element) {
+   Tree* tree = dynamic_cast<const NodeImpl&>(*neighbour).GetTree();
+   return static_cast<ElementNodeImpl*>(tree->Wrap(element));
+}
+
+std::string GetValue(const xmlAttr* attribute) {
+   std::string value;
+   for (const xmlNode* piece = attribute->children; piece; piece = piece->next) {
+      value += View(piece->content);
+   }
+   return value;
 }
 
 xmlNodePtr GetNextBelow(xmlNodePtr top, xmlNodePtr node) {

@@ -26,6 +26,11 @@ void WrapDocument(xmlDocPtr document, Ref<Node>& out);
 // Throws InvalidArgumentException for null and for a node that this layer did not make.
 xmlNodePtr GetTreeNode(const Node* node);
 
+// The element of the same document that stands for libxml2's.
+ElementNode* WrapElement(const Node* neighbour, xmlNodePtr element);
+
+std::string GetValue(const xmlAttr* attribute);
+
 // The node after `node` in document order that is still below `top`, or null. `top` is no attribute.
 xmlNodePtr GetNextBelow(xmlNodePtr top, xmlNodePtr node);
 

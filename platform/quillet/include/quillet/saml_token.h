@@ -9,14 +9,31 @@
 #include <lumarin/visibility.h>
 #include <lumarin/xml.h>
 
+// Tokens of the single sign-on service: SAML 2.0 assertions, in which a trusted service says who somebody is.
+
 namespace LUMARIN_PUBLIC Quillet {
-class SamlToken {  // an interface: a client host, or a test, derives its own
+
+// A client's host derives its own from what the service gave it. Tokens do not change, so any thread may ask.
+class SamlToken {
 public:
    virtual ~SamlToken() {}
+
+   // The assertion. It declares all prefixes that it uses and can stand anywhere in another document.
    virtual std::string GetXml() const = 0;
-   virtual int GetConfirmationType() const = 0;  // 1 = holder-of-key, 0 = any other
+
+   // 1 when the sender must prove to hold the key that the assertion names, 0 for any other confirmation.
+   virtual int GetConfirmationType() const = 0;
 };
+
+// The token of an assertion that a caller sent. Throws a Lumarin::Exception that says what is wrong unless
+//
+// - it is signed as a whole, and this very element is what was signed,
+// - a trusted certificate, or one that leads to a trusted one, made the signature and is valid now,
+// - the assertion is valid now, give or take the tolerance in seconds.
+//
+// An empty list trusts nobody.
 boost::shared_ptr<const SamlToken> CreateSamlTokenFromDom(
    Lumarin::Xml::ElementNode* assertion,
    const std::list<Lumarin::Ref<const Lumarin::Crypto::Certificate>>& trusted, long long clockTolerance);
+
 }  // namespace Quillet

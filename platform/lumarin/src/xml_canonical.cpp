@@ -1,0 +1,79 @@
+#include <memory>
+
+#include <libxml/c14n.h>
+#include <libxml/xmlerror.h>
+
+#include "xml_signature.h"
+#include "xml_tree.h"
+
+namespace Lumarin {
+namespace Xml {
+namespace Security {
+
+namespace {
+
+// Changes one link of a tree for the time of a scope.
+class ScopedLink {
+public:
+   ScopedLink(xmlNodePtr& link, xmlNodePtr value) : _link(link), _old(link) { _link = value; }
+   ScopedLink(const ScopedLink&) = delete;
+   ~ScopedLink() { _link = _old; }
+
+private:
+   xmlNodePtr& _link;
+   const xmlNodePtr _old;
+};
+
+// Keeps this thread's complaints of libxml2, which quote the document, from standard error.
+class ScopedSilence {
+public:
+   ScopedSilence() : _handler(xmlStructuredError), _context(xmlStructuredErrorContext) {
+      xmlSetStructuredErrorFunc(nullptr, [](void*, xmlErrorPtr) {});
+   }
+   ScopedSilence(const ScopedSilence&) = delete;
+   ~ScopedSilence() { xmlSetStructuredErrorFunc(_context, _handler); }
+
+private:
+   const xmlStructuredErrorFunc _handler;
+   void* const _context;
+};
+
+xmlNodePtr& GetLinkTo(xmlNodePtr node) {
+   return node->prev ? node->prev->next : node->parent->children;
+}
+
+}  // namespace
+
+std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
+                             const ElementNode* without) {
+   xmlNodePtr top = GetTreeNode(element);
+   if (!top->doc) {
+      throw InvalidArgumentException(element->GetName() + " is in no document");
+   }
+   // libxml2 writes whole documents, or asks about every node of one. For this moment the element is all that
+   // its document has, so the cost is that of the element.
+   ScopedLink onlyChild(top->doc->children, top);
+   ScopedLink lastChild(top->next, nullptr);
+   xmlNodePtr hidden = without ? GetTreeNode(without) : nullptr;
+   xmlNodePtr none = nullptr;
+   ScopedLink skipHidden(hidden ? GetLinkTo(hidden) : none, hidden ? hidden->next : nullptr);
+
+   std::vector<xmlChar*> inclusive;
+   for (const std::string& prefix : prefixes) {
+      inclusive.push_back(reinterpret_cast<xmlChar*>(const_cast<char*>(prefix.c_str())));
+   }
+   inclusive.push_back(nullptr);
+   ScopedSilence silence;
+   std::unique_ptr<xmlOutputBuffer, decltype(&xmlOutputBufferClose)> out(xmlAllocOutputBuffer(nullptr),
+                                                                         xmlOutputBufferClose);
+   if (xmlC14NExecute(top->doc, nullptr, nullptr, XML_C14N_EXCLUSIVE_1_0, inclusive.data(), 0, out.get()) <
+       0) {
+      throw SignatureRefusedException(element->GetName() + " has no canonical form");
+   }
+   return std::string(reinterpret_cast<const char*>(xmlOutputBufferGetContent(out.get())),
+                      xmlOutputBufferGetSize(out.get()));
+}
+
+}  // namespace Security
+}  // namespace Xml
+}  // namespace Lumarin

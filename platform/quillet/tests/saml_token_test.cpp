@@ -1,0 +1,172 @@
+#include <quillet/saml_token.h>
+
+#include <algorithm>
+
+#include <gtest/gtest.h>
+
+#include "support/signing.h"
+
+namespace Quillet {
+namespace {
+
+using Lumarin::Ref;
+using TestSupport::GetAssertion;
+using TestSupport::GetTime;
+using TestSupport::Identity;
+using TestSupport::Replace;
+using TestSupport::SignAssertion;
+
+typedef std::list<Ref<const Lumarin::Crypto::Certificate>> Certificates;
+
+const int kTolerance = 60;
+const char kUntrusted[] = "The SAML assertion is not signed by a trusted certificate that is valid now";
+const char kNotCovered[] = "The signature of the SAML assertion must cover the whole assertion, with SHA-256";
+
+const Identity& GetRoot() {
+   static const Identity root("root");
+   return root;
+}
+
+const Identity& GetIssuer() {
+   static const Identity issuer("issuer", &GetRoot());
+   return issuer;
+}
+
+const Identity& GetHolder() {
+   static const Identity holder("holder");
+   return holder;
+}
+
+// Takes the assertion out of a message around it, as a server does.
+boost::shared_ptr<const SamlToken> Read(const std::string& text, const Certificates& trusted) {
+   Ref<Lumarin::Reader> reader;
+   Lumarin::CreateStringReader("<a xmlns:unused='urn:u' xmlns='urn:d'>\n" + text + "</a>", reader);
+   Ref<Lumarin::Xml::XMLParserPool> pool;
+   Lumarin::Xml::CreateXMLParserPool(pool);
+   Ref<Lumarin::Xml::XMLParser> parser;
+   pool->GetParser(parser);
+   Ref<Lumarin::Xml::Node> document;
+   parser->Parse(reader, document);
+   Lumarin::Xml::ElementNode* message = GetFirstChildElement(document);
+   return CreateSamlTokenFromDom(GetFirstChildElement(message), trusted, kTolerance);
+}
+
+// Why the assertion is refused; an empty text when it is not.
+std::string GetRefusal(const std::string& text, const Certificates& trusted) {
+   try {
+      Read(text, trusted);
+      return "";
+   } catch (const Lumarin::Exception& e) {
+      return e.what();
+   }
+}
+
+TEST(SamlToken, GivesATextThatStandsAloneAndVerifiesAgain) {
+   std::string assertion = GetAssertion(GetHolder());
+   std::string text = SignAssertion(assertion, GetIssuer());
+   Certificates trusted = {GetIssuer().GetCertificate()};
+   boost::shared_ptr<const SamlToken> token = Read(text, trusted);
+   EXPECT_EQ(token->GetXml(), text);
+   EXPECT_EQ(token->GetConfirmationType(), 1);
+
+   std::string bearer = Replace(assertion, "cm:holder-of-key", "cm:bearer");
+   EXPECT_EQ(Read(SignAssertion(bearer, GetIssuer()), trusted)->GetConfirmationType(), 0);
+}
+
+TEST(SamlToken, TrustsWhomTheListVouchesForNow) {
+   const int day = 24 * 3600;
+   const Identity oldRoot("old root", nullptr, -2 * day, -day);
+   const Identity issuerOfOldRoot("issuer of old root", &oldRoot);
+   const Identity namesake("root");
+   struct {
+      const char* trusted;
+      std::vector<const Identity*> list;
+      const Identity& signer;
+      std::string refusal;
+   } const cases[] = {
+      {"the signer's root", {&GetRoot()}, GetIssuer(), ""},
+      {"the signer, but not its root", {&namesake, &GetIssuer()}, GetIssuer(), ""},
+      {"nobody", {}, GetIssuer(), kUntrusted},
+      {"a namesake of the root", {&namesake}, GetIssuer(), kUntrusted},
+      {"a root that ended yesterday", {&oldRoot}, issuerOfOldRoot, kUntrusted},
+      {"a signer that ended yesterday", {&oldRoot}, oldRoot, kUntrusted},
+   };
+   for (const auto& c : cases) {
+      Certificates trusted;
+      for (const Identity* identity : c.list) {
+         trusted.push_back(identity->GetCertificate());
+      }
+      std::string text = SignAssertion(GetAssertion(GetHolder()), c.signer);
+      EXPECT_EQ(GetRefusal(text, trusted), c.refusal) << c.trusted;
+
+      // A signature that does not name its certificate must come from one that is on the list itself.
+      std::size_t keyInfo = text.rfind("<ds:KeyInfo>", text.find("</ds:Signature>"));
+      text.erase(keyInfo, text.find("</ds:Signature>") - keyInfo);
+      bool isListed = std::count(c.list.begin(), c.list.end(), &c.signer) != 0;
+      EXPECT_EQ(GetRefusal(text, trusted), isListed ? c.refusal : kUntrusted) << c.trusted << ", unnamed";
+   }
+}
+
+TEST(SamlToken, AcceptsOnlyWholeAssertionsThatAreValidNow) {
+   const std::string past = GetTime(-kTolerance), recent = GetTime(-kTolerance + 30);
+   const std::string soon = GetTime(kTolerance - 30), later = GetTime(kTolerance + 30);
+   struct {
+      std::string from, to;  // in the assertion, or else in what is signed of it; before it is signed
+      std::string refusal;
+   } const cases[] = {
+      {"Version=\"2.0\"", "Version=\"1.1\"", "The security token is no SAML 2.0 assertion"},
+      {"NotBefore=\"", "NotBefore=\"" + later + "\" NotBeforeOld=\"",
+       "The SAML assertion is not valid before " + later},
+      {"NotBefore=\"", "NotBefore=\"" + soon + "\" NotBeforeOld=\"", ""},
+      {"Data NotOnOrAfter=\"", "Data NotOnOrAfter=\"" + past + "\" Old=\"",
+       "The SAML assertion was valid until " + past},
+      {"Data NotOnOrAfter=\"", "Data NotOnOrAfter=\"" + recent + "\" Old=\"", ""},
+      {"Data NotOnOrAfter=\"", "Data Old=\"", ""},
+      {"\" NotOnOrAfter=\"", "\" Old=\"", "The SAML assertion has no end of validity"},
+      {"\" NotOnOrAfter=\"", "\" NotOnOrAfter=\"" + past + "\" Old=\"",
+       "The SAML assertion was valid until " + past},
+      {"#enveloped-signature", "#base64", "Reference \"#_token\" must end in one canonical form"},
+      {"xml-exc-c14n#\"><ec", "xml-exc-c14n#WithComments\"><ec",
+       "Transform \"http://www.w3.org/2001/10/xml-exc-c14n#WithComments\" is not accepted"},
+      {"2001/04/xmlenc#sha256", "2000/09/xmldsig#sha1", kNotCovered},
+      {"URI=\"#_token\"", "URI=\"\"", kNotCovered},
+   };
+   for (const auto& c : cases) {
+      std::string assertion = GetAssertion(GetHolder());
+      bool isInAssertion = assertion.find(c.from) != std::string::npos;
+      assertion = isInAssertion ? Replace(assertion, c.from, c.to) : assertion;
+      std::string signedInfo = TestSupport::GetSignedInfo(assertion);
+      signedInfo = isInAssertion ? signedInfo : Replace(signedInfo, c.from, c.to);
+      std::string text = TestSupport::AddSignature(assertion, signedInfo, GetIssuer());
+      EXPECT_EQ(GetRefusal(text, {GetIssuer().GetCertificate()}), c.refusal) << c.from << " -> " << c.to;
+   }
+}
+
+TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
+   const std::string assertion = GetAssertion(GetHolder());
+   const std::string text = SignAssertion(assertion, GetIssuer());
+   const std::string changed = "The element \"#_token\" was changed after it was signed";
+   std::size_t start = text.find("<ds:Signature ");
+   std::string signature = text.substr(start, text.find("</ds:Signature>") + 15 - start);
+   struct {
+      std::string text, refusal;
+   } const cases[] = {
+      {Replace(text, ">admin<", ">root<"), changed},
+      // The signed assertion survives, inside another one with its Id and its signature.
+      {Replace(Replace(text, ">admin<", ">root<"), "</saml:Subject>", "</saml:Subject>" + text), changed},
+      {Replace(text, "ID=\"_token\"", "ID=\"_other\""), kNotCovered},
+      {Replace(text, TestSupport::GetDigest(assertion), TestSupport::GetDigest("")), kUntrusted},
+      {Replace(text, signature, ""), "The SAML assertion must have exactly one signature"},
+      {Replace(text, signature, signature + signature), "The SAML assertion must have exactly one signature"},
+      {Replace(text, "</ds:SignatureValue><ds:KeyInfo><ds:X509Data><ds:X509Certificate>",
+               "</ds:SignatureValue><ds:KeyInfo><ds:X509Data><ds:X509Certificate>AAAA"),
+       "Invalid argument : not an X.509 certificate in DER form"},
+      {Replace(text, "<ds:SignatureValue>", "<ds:SignatureValue>!"), "SignatureValue is not in Base64"},
+   };
+   for (const auto& c : cases) {
+      EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal) << c.text;
+   }
+}
+
+}  // namespace
+}  // namespace Quillet
