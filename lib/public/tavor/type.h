@@ -16,13 +16,28 @@
 
 #include <tavor/visibility.h>
 
+namespace LUMARIN_PUBLIC Lumarin {
+namespace System {
+class DateTime;
+}
+}  // namespace Lumarin
+
 namespace TAVOR_PUBLIC Tavor {
 
 class Any;
 class ArrayType;
 class DataArrayBase;
+class DataObject;
 class DataProperty;
+class ManagedObject;
 class ManagedObjectType;
+class MethodFault;
+class MethodName;
+class MoRef;
+class PropertyPath;
+class RuntimeFault;
+class TypeName;
+class Uri;
 class Version;
 template<class T>
 class Array;
@@ -114,6 +129,39 @@ public:
 // compile time: the built-in ones, and those that the generator wrote.
 template<class T>
 Type* GetType();
+
+// The built-in types: the class of their values, and the name of their static record.
+#define TAVOR_BUILTIN_TYPES(ROW)                     \
+   ROW(bool, gBoolTypeInfo)                          \
+   ROW(signed char, gByteTypeInfo)                   \
+   ROW(short, gShortTypeInfo)                        \
+   ROW(int, gIntTypeInfo)                            \
+   ROW(long long, gLongTypeInfo)                     \
+   ROW(float, gFloatTypeInfo)                        \
+   ROW(double, gDoubleTypeInfo)                      \
+   ROW(std::string, gStringTypeInfo)                 \
+   ROW(Lumarin::System::DateTime, gDateTimeTypeInfo) \
+   ROW(Uri, gUriTypeInfo)                            \
+   ROW(std::vector<unsigned char>, gBinaryTypeInfo)  \
+   ROW(TypeName, gTypeNameTypeInfo)                  \
+   ROW(MethodName, gMethodNameTypeInfo)              \
+   ROW(PropertyPath, gPropertyPathTypeInfo)          \
+   ROW(Any, gAnyTypeInfo)                            \
+   ROW(ManagedObject, gQadelManagedObjectTypeInfo)   \
+   ROW(MoRef, gMoRefTypeInfo)                        \
+   ROW(DataObject, gQadelDataObjectTypeInfo)         \
+   ROW(MethodFault, gQadelMethodFaultTypeInfo)       \
+   ROW(RuntimeFault, gQadelRuntimeFaultTypeInfo)
+
+#define TAVOR_DECLARE_BUILTIN_TYPE(T, record) \
+   template<>                                 \
+   Type* GetType<T>();
+TAVOR_BUILTIN_TYPES(TAVOR_DECLARE_BUILTIN_TYPE)
+#undef TAVOR_DECLARE_BUILTIN_TYPE
+
+// The same as for `signed char`.
+template<>
+Type* GetType<char>();
 
 template<class T, class K>
 K* GetTypeHelper() {

@@ -117,30 +117,19 @@ static_assert(sizeof(void*) != 4 ||
                   sizeof(ManagedTypeInfo) == 28 && sizeof(EnumTypeInfo) == 8),
               "the layout of the type records is shared with code compiled elsewhere");
 
-extern const TypeInfo gAnyTypeInfo;
-extern const TypeInfo gBoolTypeInfo;
-extern const TypeInfo gByteTypeInfo;
-extern const TypeInfo gShortTypeInfo;
-extern const TypeInfo gIntTypeInfo;
-extern const TypeInfo gLongTypeInfo;
-extern const TypeInfo gFloatTypeInfo;
-extern const TypeInfo gDoubleTypeInfo;
-extern const TypeInfo gStringTypeInfo;
-extern const TypeInfo gDateTimeTypeInfo;
-extern const TypeInfo gUriTypeInfo;
-extern const TypeInfo gBinaryTypeInfo;
-extern const TypeInfo gTypeNameTypeInfo;
-extern const TypeInfo gMethodNameTypeInfo;
-extern const TypeInfo gPropertyPathTypeInfo;
-extern const TypeInfo gQadelManagedObjectTypeInfo;
-extern const TypeInfo gMoRefTypeInfo;
-extern const TypeInfo gQadelDataObjectTypeInfo;
-extern const TypeInfo gQadelMethodFaultTypeInfo;
-extern const TypeInfo gQadelRuntimeFaultTypeInfo;
-
-// The record of a built-in type.
+// The record of a built-in type. The records stand in constant data: code that runs while the program loads
+// may read them.
 template<class T>
 const TypeInfo* GetTypeInfo();
+
+#define TAVOR_DECLARE_BUILTIN_RECORD(T, record) \
+   extern const TypeInfo record;                \
+   template<>                                   \
+   inline const TypeInfo* GetTypeInfo<T>() {    \
+      return &record;                           \
+   }
+TAVOR_BUILTIN_TYPES(TAVOR_DECLARE_BUILTIN_RECORD)
+#undef TAVOR_DECLARE_BUILTIN_RECORD
 
 // These build a type from its record. They don't register it: that is `TypeMap::AddType`. For enumerations
 // see `CreateEnumType` in enumType.h.

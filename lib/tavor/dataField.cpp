@@ -1,0 +1,66 @@
+#include "dataField.h"
+
+#include <lumarin/panic.h>
+
+#include <tavor/version.h>
+
+#include "kinds.h"
+#include "typeMap.h"
+
+namespace Tavor {
+
+DataFieldImpl::DataFieldImpl(const char* name, const char* privilegeId, const char* msgIdFormat,
+                             const TypeInfo* type, int flags, const char* version)
+   : _name(name),
+     _privilegeId(privilegeId == nullptr ? "" : privilegeId),
+     _msgIdFormat(msgIdFormat == nullptr ? "" : msgIdFormat),
+     _typeInfo(type),
+     _flags(flags),
+     _version(GetVersionMap()->GetVersion(version)) {}
+
+DataFieldImpl::DataFieldImpl(const PropertyTypeInfo* info)
+   : DataFieldImpl(info->name, info->privilegeId, info->msgIdFormat, info->type, info->flags, info->version) {
+}
+
+DataFieldImpl::DataFieldImpl(const ParamTypeInfo* info)
+   : DataFieldImpl(info->name, info->privilegeId, nullptr, info->type, info->flags, info->version) {}
+
+Type* DataFieldImpl::GetDeclaredType() {
+   Type* type = _type.load(std::memory_order_acquire);
+   if (type == nullptr && _typeInfo != nullptr) {
+      type = FindRegisteredType(_typeInfo->name);
+      if (IsArray())
+         type = type->GetArrayType();
+      _type.store(type, std::memory_order_release);
+   }
+   return type;
+}
+
+Type* DataFieldImpl::GetType() {
+   Type* declared = GetDeclaredType();
+   if (!IsStringLink())
+      return declared;
+   Type* text = Tavor::GetType<std::string>();
+   return IsArray() ? text->GetArrayType() : text;
+}
+
+Type* DataFieldImpl::GetStringLinkType() {
+   Type* linked = GetDeclaredType();
+   LUMARIN_ASSERT(IsStringLink(), "_flags & F_STRING_LINK", "lib/tavor/dataField");
+   return linked;
+}
+
+bool DataFieldImpl::IsPrimitive() {
+   return _typeInfo != nullptr && IsPrimitiveKind(_typeInfo->kind);
+}
+
+bool DataFieldImpl::IsVisible(Version* version) {
+   return version == nullptr || version->IsCompatible(_version);
+}
+
+Lumarin::Ref<DataField> CreateDataField(const PropertyTypeInfo* info) {
+   LUMARIN_ASSERT(info != nullptr, "propTypeInfo != __null", "lib/tavor/dataField");
+   return Lumarin::Ref<DataField>(new DataFieldImpl(info));
+}
+
+}  // namespace Tavor

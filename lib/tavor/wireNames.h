@@ -1,0 +1,11 @@
+#pragma once
+
+#include <tavor/type.h>
+
+namespace Tavor {
+
+// Throws `AlreadyExistsException` when a method that `type` declares has a wire name that is taken in the
+// method's version. `VersionMap::AddTypeVersionInfo` then does not fail.
+void CheckMethodWireNames(Type* type);
+
+}  // namespace Tavor
