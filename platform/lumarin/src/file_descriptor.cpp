@@ -2,8 +2,10 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <ctime>
 
+#include <poll.h>
 #include <unistd.h>
 
 namespace Lumarin {
@@ -46,19 +48,42 @@ void FileDescriptor::Close() {
    }
 }
 
-bool WriteFully(int file, const char* data, std::size_t length) {
+int ReadSome(int file, char* buffer, int length) {
+   ssize_t count;
+   do {
+      count = read(file, buffer, length);
+   } while (count < 0 && errno == EINTR);
+   return count;
+}
+
+int WriteSome(int file, const char* data, std::size_t length) {
    const SigpipeGuard guard;
+   ssize_t count;
+   do {
+      count = write(file, data, length);
+   } while (count < 0 && errno == EINTR);
+   return count;
+}
+
+bool WriteFully(int file, const char* data, std::size_t length) {
    while (length > 0) {
-      const ssize_t written = write(file, data, length);
-      if (written < 0 && errno != EINTR) {
-         return false;
-      }
-      if (written > 0) {
+      const int written = WriteSome(file, data, length);
+      if (written >= 0) {
          data += written;
          length -= written;
+      } else if (errno == EAGAIN) {
+         pollfd room = {file, POLLOUT, 0};
+         poll(&room, 1, -1);
+      } else {
+         return false;
       }
    }
    return true;
+}
+
+std::string DescribeSystemError(int error) {
+   const char* const text = strerrordesc_np(error);  // never translated
+   return text ? text : "Error " + std::to_string(error);
 }
 
 }  // namespace Lumarin

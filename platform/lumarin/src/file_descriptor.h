@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <string>
 
 namespace Lumarin {
 
@@ -29,8 +30,17 @@ private:
    int _number;
 };
 
-// Writes everything, however many system calls that takes; usually one. False when the system refuses, with
-// the reason in errno. Raises no SIGPIPE, whatever the thread's signal mask.
+// Reads what there is, at most `length` bytes. 0 at the end, below 0 when the system refuses.
+int ReadSome(int file, char* buffer, int length);
+
+// Writes what there is room for. Below 0 when the system refuses. Raises no SIGPIPE, whatever the thread's
+// signal mask.
+int WriteSome(int file, const char* data, std::size_t length);
+
+// Writes everything, waiting for room. False when the system refuses, with the reason in errno.
 bool WriteFully(int file, const char* data, std::size_t length);
+
+// The system's own words for an error number, such as "No such file or directory".
+std::string DescribeSystemError(int error);
 
 }  // namespace Lumarin

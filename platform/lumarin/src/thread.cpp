@@ -2,12 +2,14 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <thread>
 #include <utility>
 
 #include <pthread.h>
 
 #include "deadline.h"
+#include "foreign_call.h"
 #include "panic_hooks.h"
 #include "thread_record.h"
 
@@ -74,6 +76,19 @@ bool StartLayerThread(void* (*run)(void*), void* argument) {
    const bool isStarted = pthread_create(&thread, &attributes, run, argument) == 0;
    pthread_attr_destroy(&attributes);
    return isStarted;
+}
+
+void StartLayerThread(Functor<void> run) {
+   std::unique_ptr<Functor<void>> handedOver(new Functor<void>(std::move(run)));
+   const auto callOnce = [](void* functor) -> void* {
+      const std::unique_ptr<Functor<void>> own(static_cast<Functor<void>*>(functor));
+      CallForeign("Unhandled exception in a thread: %1", *own);
+      return nullptr;
+   };
+   if (!StartLayerThread(callOnce, handedOver.get())) {
+      throw InternalErrorException("The system has no room for another thread");
+   }
+   handedOver.release();
 }
 
 namespace System {

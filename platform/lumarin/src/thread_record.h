@@ -32,4 +32,7 @@ ThreadRecord& GetThreadRecord();
 // no room for one.
 bool StartLayerThread(void* (*run)(void*), void* argument);
 
+// The same for any functor. Throws InternalErrorException when there is no room.
+void StartLayerThread(Functor<void> run);
+
 }  // namespace Lumarin
