@@ -174,26 +174,27 @@ TEST(RWLock, OneReaderAtATimeUpgrades) {
    ASSERT_TRUE(waitingWriter.admitted.Wait());
    waitingWriter.Leave();
 
-   Event reading, upgraded;
-   std::thread other([&] {
-      const ScopedReadLock held(&lock);
+   Event reading;
+   std::atomic<int> leaving{0}, writing{0};
+   const auto readThenWrite = [&] {
+      lock.ReadLock();
       reading.Report();
       reading.Wait(2);
-      while (lock.UpgradeReadLock()) {  // alone until the first thread wants it
-         lock.DowngradeWriteLock();
+      if (lock.UpgradeReadLock()) {
+         EXPECT_TRUE(lock.IsWriteLocked());
+         EXPECT_EQ(leaving, 1) << "two threads hold the lock, and one of them writes";
+         ++writing;
+      } else {
+         EXPECT_TRUE(lock.IsReadLocked());
+         EXPECT_EQ(writing, 0) << "the other thread must wait for this one to leave";
+         ++leaving;
       }
-      EXPECT_TRUE(lock.IsReadLocked());
-      EXPECT_TRUE(upgraded.StaysAway());
-   });
-   reading.Wait();
-   lock.ReadLock();
-   reading.Report();
-   if (lock.UpgradeReadLock()) {
-      upgraded.Report();
-      EXPECT_TRUE(lock.IsWriteLocked());
-   }
-   lock.Unlock();
+      lock.Unlock();
+   };
+   std::thread other(readThenWrite);
+   readThenWrite();
    other.join();
+   EXPECT_EQ(writing, 1);
 }
 
 TEST(RWLock, DowngradeLetsReadersInAndKeepsWritersOut) {
