@@ -14,8 +14,11 @@ namespace {
 // Enough to keep up with the pool: they only move bytes.
 const int threadCount = 2;
 
-void* RunLoop(void* context) {
-   static_cast<boost::asio::io_context*>(context)->run();
+void* RunLoop(void* argument) {
+   auto* context = static_cast<boost::asio::io_context*>(argument);
+   // Keeps the loop running when there is nothing to do.
+   const auto guard = boost::asio::make_work_guard(*context);
+   context->run();
    return nullptr;
 }
 
@@ -36,8 +39,6 @@ void StartThreads(boost::asio::io_context* context) {
 
 boost::asio::io_context* CreateContext() {
    auto* context = new boost::asio::io_context(threadCount);
-   // Never given back: the loop runs until the process ends.
-   new auto(boost::asio::make_work_guard(*context));
    StartThreads(context);
    return context;
 }
