@@ -29,7 +29,7 @@ const std::vector<Type*>& GetBuiltInTypes() {
       Make(Type::VALUE, "string", "std::string", "Tavor::gStringTypeInfo", 0),
       Make(Type::VALUE, "qadel.DateTime", "Lumarin::System::DateTime", "Tavor::gDateTimeTypeInfo", 0),
       Make(Type::VALUE, "qadel.URI", "Tavor::Uri", "Tavor::gUriTypeInfo", 2),
-      Make(Type::VALUE, "qadel.Binary", "std::vector<unsigned char>", "Tavor::gBinaryTypeInfo", 2),
+      Make(Type::VALUE, "qadel.Binary", "Tavor::Binary", "Tavor::gBinaryTypeInfo", 2),
       Make(Type::VALUE, "qadel.TypeName", "Tavor::TypeName", "Tavor::gTypeNameTypeInfo", 0),
       Make(Type::VALUE, "qadel.MethodName", "Tavor::MethodName", "Tavor::gMethodNameTypeInfo", 0),
       Make(Type::VALUE, "qadel.PropertyPath", "Tavor::PropertyPath", "Tavor::gPropertyPathTypeInfo", 0),

@@ -77,6 +77,12 @@ T* Catalogue::Find(const std::map<std::string, T*>& known, const std::string& na
    }
 }
 
+void Catalogue::ClaimWireName(const std::string& kind, const std::string& name, const Version& version,
+                              const Position& position) {
+   if (!_wireNames.insert(kind + " " + name + " " + version.name).second)
+      throw Error(position, "a second " + kind + " " + name + " on the wire in " + version.name);
+}
+
 std::set<std::string> Catalogue::GetCppNames() const {
    std::set<std::string> names;
    for (const auto& [name, type] : _types) {

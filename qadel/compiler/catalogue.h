@@ -29,6 +29,10 @@ public:
       return Find(_versions, name, scope);
    }
 
+   // Notes that a type or method has this name on the wire. There can be one of each kind in a version.
+   void ClaimWireName(const std::string& kind, const std::string& name, const Version& version,
+                      const Position& position);
+
    // All files that were read.
    const std::vector<std::string>& GetFullPaths() const { return _fullPaths; }
 
@@ -47,6 +51,7 @@ private:
    std::map<std::string, std::unique_ptr<File>> _files;  // null while a file's imports are being read
    std::map<std::string, Type*> _types;
    std::map<std::string, Version*> _versions;
+   std::set<std::string> _wireNames;
 };
 
 }  // namespace Qadel

@@ -1,6 +1,7 @@
 #include "cppNames.h"
 
 #include <algorithm>
+#include <cctype>
 
 #include "text.h"
 
@@ -111,14 +112,20 @@ std::string GetParameterName(const std::string& name) {
    return keywords.count(name) ? name + "_" : name;
 }
 
-std::string GetGlobalName(const std::string& name, const std::string& suffix) {
-   std::string result = "g";
-   for (size_t start = 0; start != std::string::npos;) {
-      const size_t end = name.find_first_of("./", start);
-      result += Capitalize(name.substr(start, end - start));
-      start = end == std::string::npos ? end : end + 1;
+std::string JoinNames(const std::string& name) {
+   std::string result;
+   bool isStart = true;
+   for (const char c : name) {
+      const bool isPart = std::isalnum(static_cast<unsigned char>(c)) || c == '_';
+      if (isPart)
+         result += isStart ? static_cast<char>(std::toupper(static_cast<unsigned char>(c))) : c;
+      isStart = !isPart;
    }
-   return result + suffix;
+   return result;
+}
+
+std::string GetGlobalName(const std::string& name, const std::string& suffix) {
+   return "g" + JoinNames(name) + suffix;
 }
 
 std::string GetRecordName(const Type& type) {

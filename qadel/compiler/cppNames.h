@@ -38,7 +38,10 @@ bool IsReference(const Field& field);
 // The name of a parameter: the field's own, where C++ allows it.
 std::string GetParameterName(const std::string& name);
 
-// qadel.DynamicData: gQadelDynamicDataTypeInfo with "TypeInfo" as suffix.
+// qadel.query.Filter, qadel/query/Filter or Qadel::Query::Filter: QadelQueryFilter.
+std::string JoinNames(const std::string& name);
+
+// The exported object that belongs to something described: gQadelDynamicDataTypeInfo.
 std::string GetGlobalName(const std::string& name, const std::string& suffix);
 std::string GetRecordName(const Type& type);
 

@@ -168,8 +168,13 @@ private:
          initializers.push_back(_values.at("base") + "(" + Join(baseArguments, ", ") + ")");
       for (const Field& field : _type.fields)
          initializers.push_back(GetMemberName(field) + "(" + GetParameterName(field.name) + ")");
-      return _values.at("path") + "::" + _values.at("name") + "(" + ListConstructorParameters() +
-             ")\n   : " + Join(initializers, ", ") + " {}\n";
+      const std::string head =
+         _values.at("path") + "::" + _values.at("name") + "(" + ListConstructorParameters() + ")";
+      const std::string list = Join(initializers, ", ") + " {}";
+      if (head.size() + list.size() + 3 <= MAX_COLUMNS)
+         return head + " : " + list + "\n";
+      const bool fits = list.size() + 5 <= MAX_COLUMNS;
+      return head + "\n   : " + (fits ? list : Join(initializers, ",\n     ") + " {}") + "\n";
    }
 
    std::map<std::string, std::string> GetFieldValues(const Field& field) const {
@@ -246,10 +251,10 @@ void $path::Set$Field($Value $parameter) {
          const std::string pair = member + ", that->" + member + ", ";
          const std::string flags =
             IsReference(field) ? FormatFlags(field.flags & (F_ARRAY | F_OPTIONAL | F_LINK)) + ", " : "";
-         sizes.push_back("GetFieldSize(" + member + ", sizeFn)");
-         equalities.push_back("AreFieldsEqual(" + pair + flags + "partial)");
+         sizes.push_back("Tavor::GetFieldSize(" + member + ", sizeFn)");
+         equalities.push_back("Tavor::AreFieldsEqual(" + pair + flags + "partial)");
          differences +=
-            "   DiffFields(" + pair + "prefix + \"." + field.name + "\", " + flags + "diffSet);\n";
+            "   Tavor::DiffFields(" + pair + "prefix + \"." + field.name + "\", " + flags + "diffSet);\n";
       }
       _values["sizes"] = Join(sizes, " + ");
       _values["equalities"] = Join(equalities, " && ");
@@ -356,9 +361,10 @@ std::string DescribeEnum(const Type& type, const CppNames& names) {
    return Fill(R"(
 template<>
 Type* GetType<$name>() {
+   using T = $name;
    static const char* const tags[] = {$tags};
    static const EnumTypeInfo info = {&$record, tags};
-   static Type* const type = CreateEnumType<$name>(&info);
+   static Type* const type = CreateEnumType<T>(&info);
    return type;
 }
 
@@ -389,7 +395,7 @@ std::string ListProperties(const Type& type) {
       list += "      {" + Quote(field.name) + ", " + Quote(field.privilege) + ", " +
               Quote(field.messageFormat) + ", &" + GetRecordName(*field.type.target) + ", " +
               FormatFlags(field.flags) + ", " + Quote(GetVersionName(field.since)) + "},\n";
-   return list + "      {nullptr, nullptr, nullptr, nullptr, -1, nullptr}";
+   return list + "      {nullptr, nullptr, nullptr, nullptr, -1, nullptr},\n";
 }
 
 std::string FormatFlags(unsigned flags) {

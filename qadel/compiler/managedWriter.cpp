@@ -57,7 +57,7 @@ public:
                  {"stubBase", names.GetName(stubBase, type.cppName)},
                  {"stubBaseName", GetLastName(stubBase)},
                  {"table", GetGlobalName(type.name, "MethodObjects")},
-                 {"dispatch", "Dispatch" + GetGlobalName(type.name, "").substr(1)}};
+                 {"dispatch", "Dispatch" + JoinNames(path)}};
    }
 
    std::string Declare() const {
@@ -78,7 +78,9 @@ public:
       text += "};\n\n";
 
       text += Fill(R"(
-// The client side of $name. The second form of each call returns at once; the completion tells how it ended.
+// The client side of $name.
+//
+// Each call has a second form that returns at once and tells its completion how the call ended.
 class $stub : public virtual $name, public $stubBase {
 public:
    using $stubBaseName::$stubBaseName;
@@ -180,14 +182,16 @@ private:
    }
 
    std::string DefineDispatch() const {
-      const std::vector<Operation> operations = GetOperations(_type);
+      std::map<size_t, std::string> cases;  // by index
       std::map<std::string, std::string> values = _values;
       values["args"] = "";
-      for (const Operation& operation : operations) {
-         values["cases"] += DefineCase(operation);
+      for (const Operation& operation : GetOperations(_type)) {
+         cases[operation.index] = DefineCase(operation);
          if (!operation.parameters.empty())
             values["args"] = " args";
       }
+      for (const auto& [index, text] : cases)
+         values["cases"] += text;
       return Qadel::Fill(R"(
 static void $dispatch(Tavor::ManagedObject* object, int index, Lumarin::RefVector<Tavor::Any>&$args, Lumarin::Ref<Tavor::Any>& result) {
    result = nullptr;
@@ -204,7 +208,8 @@ $cases
    std::string DefineCase(const Operation& operation) const {
       std::vector<std::string> arguments;
       for (const Field& parameter : operation.parameters)
-         arguments.push_back("Tavor::GetArgument<" + _names.GetValue(parameter, _namespace) + ">(args, " +
+         arguments.push_back((parameter.isDemanded ? "Tavor::DemandArgument<" : "Tavor::TakeArgument<") +
+                             _names.GetValue(parameter, _namespace) + ">(args, " +
                              std::to_string(arguments.size()) + ", " + Quote(parameter.name) + ")");
       const std::string start = "      case " + std::to_string(operation.index) + ": ";
       if (!operation.HasResultParameter()) {

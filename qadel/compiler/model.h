@@ -59,6 +59,7 @@ struct Field {
    std::string privilege;
    std::string messageFormat;
    Reference<Version> since;
+   bool isDemanded = false;   // of a parameter: a caller who leaves it out is told its name
    bool isNeverNull = false;  // of an array that a call returns: its stub gives an empty one instead
 
    bool Has(Flag flag) const { return flags & flag; }

@@ -246,6 +246,8 @@ private:
       }
       if (Take("?"))
          field.flags |= F_OPTIONAL;
+      else if (Take("!"))
+         field.isDemanded = true;
       field.position = Peek().position;
       field.name = TakeSimpleName("a name");
       field.since = since;

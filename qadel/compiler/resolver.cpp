@@ -9,7 +9,7 @@ namespace {
 
 class Resolver {
 public:
-   Resolver(const Catalogue& catalogue, File& file) : _catalogue(catalogue), _file(file) {}
+   Resolver(Catalogue& catalogue, File& file) : _catalogue(catalogue), _file(file) {}
 
    void Run() {
       for (const auto& version : _file.versions) {
@@ -44,6 +44,7 @@ private:
       if (type.since.name.empty())
          throw Error(type.position, type.name + " has no version: write 'since' behind it or above");
       ResolveVersion(type.since, type.name);
+      _catalogue.ClaimWireName("type", type.wireName, *type.since.target, type.position);
       ResolveBase(type);
    }
 
@@ -92,6 +93,8 @@ private:
       };
       for (Field& field : type.fields) {
          claim(field.name, field.position);
+         if (field.isDemanded)
+            throw Error(field.position, "only a parameter is demanded by '!'");
          ResolveField(field, type);
       }
       for (Method& method : type.methods) {
@@ -113,6 +116,8 @@ private:
       const bool isData = field.type->kind == Type::DATA;
       if ((field.Has(F_LINK) || field.Has(F_LINKABLE) || field.Has(F_STRING_LINK)) && !isData)
          throw Error(field.type.position, "only data objects can be linked, not " + field.type->name);
+      if (field.isNeverNull && !field.Has(F_ARRAY))
+         throw Error(field.position, "only an array can be empty");
       if ((field.Has(F_LIST) || field.Has(F_SET) || field.Has(F_MAP)) && !field.Has(F_ARRAY))
          throw Error(field.position, "a list, set or map is an array: write [] behind its type");
    }
@@ -120,6 +125,7 @@ private:
    void ResolveMethod(Method& method, const Type& type) {
       const std::string& scope = type.name;
       ResolveVersion(method.since, scope);
+      _catalogue.ClaimWireName("method", method.wireName, *method.since.target, method.position);
       ResolveTypeName(method.result.type, scope);
       if (method.result.type->kind == Type::VOID && method.result.flags != 0)
          throw Error(method.result.type.position, "void stands alone");
@@ -146,14 +152,14 @@ private:
       }
    }
 
-   const Catalogue& _catalogue;
+   Catalogue& _catalogue;
    File& _file;
    std::set<const Type*> _defined;
 };
 
 }  // namespace
 
-void Resolve(const Catalogue& catalogue, File& file) {
+void Resolve(Catalogue& catalogue, File& file) {
    Resolver(catalogue, file).Run();
 }
 

@@ -7,44 +7,70 @@
 namespace Qadel {
 namespace {
 
-constexpr size_t MAX_COLUMNS = 110;
-
-// Where a line can be broken, and how far the rest is indented.
-struct Break {
-   size_t position = 0;
-   size_t indent = 0;
-};
-
 bool EndsWith(const std::string& line, size_t end, const std::string& suffix) {
    return end >= suffix.size() && line.compare(end - suffix.size(), suffix.size(), suffix) == 0;
 }
 
-// The last good place before the limit, outside as many brackets as possible.
-Break FindBreak(const std::string& line, bool isContinued) {
-   const size_t start = line.find_first_not_of(' ');
-   const bool isReturn = line.compare(start, 7, "return ") == 0;
-   std::vector<size_t> columns = {isContinued ? start
-                                              : start + (isReturn ? 7 : 3)};  // behind each open bracket
-   size_t bestDepth = std::string::npos;
+// Where to break a line, and what then lies open: the column behind each open bracket, the innermost last.
+struct Break {
+   size_t position = 0;
+   size_t depth = std::string::npos;
+   std::vector<size_t> columns;
+};
+
+// The last good place before the limit, inside as few brackets as possible. Right behind a bracket is the
+// last resort, except for lists: there it comes first.
+Break FindBreak(const std::string& line, std::vector<size_t> columns) {
    bool isText = false;
    Break best;
-   for (size_t i = start; i < std::min(line.size(), MAX_COLUMNS); ++i) {
+   for (size_t i = line.find_first_not_of(' '); i < std::min(line.size(), MAX_COLUMNS); ++i) {
       const char c = line[i];
-      if (c == '"')
+      const size_t depth = columns.size();
+      if (c == '"') {
          isText = !isText;
-      else if (isText)
+      } else if (isText) {
          continue;
-      else if (c == '(' || c == '{')
-         columns.push_back(i + 1);
-      else if ((c == ')' || c == '}') && columns.size() > 1)
+      } else if (c == '<' && line[i - 1] != ' ') {
+         columns.insert(columns.end(), 2, i + 1);  // twice, so that template arguments stay together
+      } else if (c == '>' && line[i - 1] != '-' && depth > 2) {
+         columns.resize(depth - 2);
+      } else if (c == '(' || c == '{') {
+         const bool isList = EndsWith(line, i, " = ");
+         columns.push_back(depth == 1 ? columns[0] : columns.back() + 3);
+         if (depth + !isList < best.depth)
+            best = {i + 1, depth + !isList, columns};
+         if (!isList)
+            columns.back() = i + 1;
+      } else if ((c == ')' || c == '}') && depth > 1) {
          columns.pop_back();
-      else if (c == ' ' && columns.size() <= bestDepth &&
-               (EndsWith(line, i, ",") || EndsWith(line, i, " &&") || EndsWith(line, i, " +"))) {
-         best = {i, columns.back()};
-         bestDepth = columns.size();
+      } else if (c == ' ' && depth <= best.depth &&
+                 (EndsWith(line, i, ",") || (depth == 1 && EndsWith(line, i, " +")) ||
+                  EndsWith(line, i, " &&") || (EndsWith(line, i, " =") && line[i + 1] == '"'))) {
+         best = {i, depth, columns};
       }
    }
    return best;
+}
+
+std::string WrapLine(std::string line) {
+   const size_t indent = line.find_first_not_of(' ');
+   const size_t body = line.find(" { ");
+   if (EndsWith(line, line.size(), "; }") && body != std::string::npos)
+      return line.substr(0, body) + " {\n" + std::string(indent + 3, ' ') +
+             line.substr(body + 3, line.size() - body - 5) + "\n" + std::string(indent, ' ') + "}\n";
+
+   const bool isReturn = line.compare(indent, 7, "return ") == 0;
+   std::vector<size_t> columns = {indent + (isReturn ? 7 : 3)};
+   std::string result;
+   while (line.size() > MAX_COLUMNS) {
+      const Break where = FindBreak(line, columns);
+      if (where.position == 0)
+         break;
+      columns = where.columns;
+      result += line.substr(0, where.position) + "\n";
+      line = std::string(columns.back(), ' ') + line.substr(line.find_first_not_of(' ', where.position));
+   }
+   return result + line + "\n";
 }
 
 bool IsNameCharacter(char c) {
@@ -70,8 +96,9 @@ std::string Fill(const std::string& text, const std::map<std::string, std::strin
             ++i;
          filled += values.at(line.substr(start, i - start));
       }
-      if (!isOnlyNames || filled.find_first_not_of(' ') != std::string::npos)
-         result += filled + "\n";
+      if (isOnlyNames && filled.find_first_not_of(' ') == std::string::npos)
+         continue;
+      result += filled + (isOnlyNames && filled.back() == '\n' ? "" : "\n");
    }
    return result;
 }
@@ -79,17 +106,9 @@ std::string Fill(const std::string& text, const std::map<std::string, std::strin
 std::string WrapLines(const std::string& text) {
    std::string result;
    std::istringstream lines(text);
-   for (std::string line; std::getline(lines, line);) {
-      const bool isComment = line.find("//") != std::string::npos;
-      for (bool isContinued = false; line.size() > MAX_COLUMNS && !isComment; isContinued = true) {
-         const Break where = FindBreak(line, isContinued);
-         if (where.position == 0)
-            break;
-         result += line.substr(0, where.position) + "\n";
-         line = std::string(where.indent, ' ') + line.substr(where.position + 1);
-      }
-      result += line + "\n";
-   }
+   for (std::string line; std::getline(lines, line);)
+      result +=
+         line.size() > MAX_COLUMNS && line.find("//") == std::string::npos ? WrapLine(line) : line + "\n";
    return result;
 }
 

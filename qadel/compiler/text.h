@@ -6,8 +6,10 @@
 
 namespace Qadel {
 
+constexpr size_t MAX_COLUMNS = 110;
+
 // The text with each $name replaced by its value. The first line break, which a raw literal begins with, is
-// dropped. A line that held nothing but names of empty values disappears.
+// dropped. A line that holds nothing but a name takes as many lines as the value has, which may be none.
 std::string Fill(const std::string& text, const std::map<std::string, std::string>& values);
 
 // Breaks lines that are too long, where a person would: behind commas and operators, aligned below what the

@@ -4,7 +4,8 @@
 //
 // Such a class holds one member for each field. All that it does with its fields is done by the operations
 // below, each written once for every form that a member can have: a plain value, an `Optional`, a
-// `ReferenceField` or an `ArrayField`. Hosts include the generated headers and have no other use for this one.
+// `ReferenceField` or an `ArrayField`. Hosts include the generated headers and have no other use for this
+// one.
 
 #include <string>
 #include <type_traits>

@@ -60,14 +60,27 @@ Lumarin::Ref<A> UnboxArray(Any* value) {
    return value ? Lumarin::NarrowToType<A>(value) : new A;
 }
 
-// Throws the InvalidArgument fault, which names the parameter.
-[[noreturn]] void ThrowMissingArgument(const char* parameter);
-
-// The argument of a dispatched call for the parameter of this position and name.
+// Whether a dispatched call lacks an argument that its parameter cannot do without.
 template<class T>
-T GetArgument(const Lumarin::RefVector<Any>& args, size_t position, const char* parameter) {
-   if (position >= args.size() || (!args[position] && !Unboxer<T>::TAKES_NULL))
-      ThrowMissingArgument(parameter);
+bool IsArgumentMissing(const Lumarin::RefVector<Any>& args, size_t position) {
+   return position >= args.size() || (!args[position] && !Unboxer<T>::TAKES_NULL);
+}
+
+// The argument for the parameter of this position and name. Without it, the first form throws
+// `TypeMismatchException`, the second the InvalidArgument fault, which tells the caller the name.
+template<class T>
+T TakeArgument(const Lumarin::RefVector<Any>& args, size_t position, const char* parameter) {
+   if (IsArgumentMissing<T>(args, position))
+      throw Lumarin::TypeMismatchException(std::string("Missing argument: ") + parameter);
+   return Unbox<T>(args[position]);
+}
+
+[[noreturn]] void ThrowInvalidArgument(const char* parameter);
+
+template<class T>
+T DemandArgument(const Lumarin::RefVector<Any>& args, size_t position, const char* parameter) {
+   if (IsArgumentMissing<T>(args, position))
+      ThrowInvalidArgument(parameter);
    return Unbox<T>(args[position]);
 }
 

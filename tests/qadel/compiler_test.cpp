@@ -1,0 +1,100 @@
+// What qadelc says about descriptions that make no sense.
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+class CompilerTest : public testing::Test {
+protected:
+   CompilerTest() {
+      std::string name = fs::temp_directory_path() / "qadelc.XXXXXX";
+      _folder = mkdtemp(name.data());
+   }
+   ~CompilerTest() override { fs::remove_all(_folder); }
+
+   void Write(const std::string& name, const std::string& text) { std::ofstream(_folder / name) << text; }
+
+   // The exit code and what the compiler printed, with the folder's name taken out.
+   std::string Compile(const std::string& name) {
+      const std::string folder = _folder.string();
+      const std::string command =
+         QADELC " -I " + folder + " -I " TEST_DATA_DIR "/../.. -o " + folder + "/out " + name + " 2>&1";
+      FILE* output = popen(command.c_str(), "r");
+      std::string text;
+      for (int c; (c = fgetc(output)) != EOF;)
+         text += static_cast<char>(c);
+      const int status = pclose(output);
+      for (size_t at; (at = text.find(folder + "/")) != std::string::npos;)
+         text.erase(at, folder.size() + 1);
+      return std::to_string(WEXITSTATUS(status)) + " " + text;
+   }
+
+   fs::path _folder;
+};
+
+TEST_F(CompilerTest, MessagesNameFileLineAndFault) {
+   const std::string head =
+      "import \"qadel/core/base.qadel\";\n"
+      "namespace acme = Acme;\n"
+      "since qadel.version.version1;\n";
+   const struct {
+      const char* text;  // from line 4 on
+      const char* message;
+   } cases[] = {
+      {"data A {\n  string name\n}", "6: expected ';', found '}'"},
+      {"data A {\n  string name;", "5: expected a type, found the end of the file"},
+      {"data 9A;", "4: expected the name of the type, found '9A'"},
+      {"struct A;",
+       "4: expected import, namespace, since, version, data, fault, enum or managed, found 'struct'"},
+      {"data A as \"a", "4: a text ends on its line and holds no backslash"},
+      {"data A {\n  Strin name;\n}", "5: unknown type Strin"},
+      {"data A since acme.version1;", "4: unknown version acme.version1"},
+      {"data A;\n\ndata A;", "6: a second acme.A; the first stands in a.qadel:4"},
+      {"data A {\n  int a;\n  int a;\n}", "6: a second member a"},
+      {"enum A { b, b }", "4: a second tag b"},
+      {"data A : RuntimeFault;", "4: qadel.RuntimeFault is of another kind than acme.A"},
+      {"data A : B;\ndata B;", "4: acme.B must stand above the types that it is the base of"},
+      {"data A {\n  B b;\n}\nenum B { c }", "5: acme.B must stand above what uses it"},
+      {"data A {\n  link int b;\n}", "5: only data objects can be linked, not int"},
+      {"data A {\n  set int b;\n}", "5: a list, set or map is an array: write [] behind its type"},
+      {"data A {\n  void b;\n}", "5: only a method is void"},
+      {"managed A {\n  void b() throws A;\n}", "5: acme.A is no fault"},
+      {"managed A {\n  void b() requires \"X\" on string;\n}", "5: string is no managed type"},
+      {"managed A {\n  task int b;\n}", "5: only a method is internal or a task"},
+      {"managed A {\n  void b() as \"C\";\n  void c();\n}",
+       "6: a second method C on the wire in qadel.version.version1"},
+      {"import \"a.qadel\";", "4: a.qadel imports itself"},
+      {"import \"b.qadel\";", "4: no file b.qadel in the include folders"},
+   };
+   for (const auto& c : cases) {
+      Write("a.qadel", head + c.text);
+      EXPECT_EQ(Compile("a.qadel"), std::string("1 a.qadel:") + c.message + "\n") << c.text;
+   }
+}
+
+TEST_F(CompilerTest, TypesNeedNamespaceAndVersion) {
+   Write("a.qadel", "data A;");
+   EXPECT_EQ(Compile("a.qadel"), "1 a.qadel:1: a namespace must stand above the first type\n");
+   Write("a.qadel", "namespace a = A;\ndata B;");
+   EXPECT_EQ(Compile("a.qadel"), "1 a.qadel:2: a.B has no version: write 'since' behind it or above\n");
+}
+
+// Otherwise all that includes the header would be compiled again.
+TEST_F(CompilerTest, LeavesUnchangedFilesAlone) {
+   Write("a.qadel", "import \"qadel/core/base.qadel\";\nnamespace a = A;\nsince version.version1;\ndata B;");
+   ASSERT_EQ(Compile("a.qadel"), "0 ");
+   const fs::file_time_type longAgo = fs::file_time_type::clock::now() - std::chrono::hours(1);
+   fs::last_write_time(_folder / "out/a.h", longAgo);
+   ASSERT_EQ(Compile("a.qadel"), "0 ");
+   EXPECT_EQ(fs::last_write_time(_folder / "out/a.h"), longAgo);
+}
+
+}  // namespace
