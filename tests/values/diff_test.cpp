@@ -1,0 +1,220 @@
+#include <functional>
+#include <mutex>
+
+#include <gmock/gmock.h>
+#include <lumarin/exception.h>
+#include <lumarin/log.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/diff.h>
+#include "fixture.h"
+
+namespace Test {
+namespace {
+
+using Tavor::PropertyDiffSet;
+using Tavor::PropertyPath;
+using testing::HasSubstr;
+
+// All paths of a difference in one text: "+added -deleted ~modified".
+std::string Print(const PropertyDiffSet& diffSet) {
+   std::string text;
+   for (const PropertyPath& path : diffSet.added)
+      text += "+" + path + " ";
+   for (const PropertyPath& path : diffSet.deleted)
+      text += "-" + path + " ";
+   for (const PropertyPath& path : diffSet.modified)
+      text += "~" + path + " ";
+   return text.substr(0, text.size() - (text.empty() ? 0 : 1));
+}
+
+Slot* NewSlot(int key, const std::string& text) {
+   return new Slot(key, text);
+}
+
+struct Case {
+   const char* what;
+   std::function<void(Machine*)> before;
+   std::function<void(Machine*)> after;
+   const char* difference;
+};
+
+const std::function<void(Machine*)> NOTHING = [](Machine*) {};
+
+const Case CASES[] = {
+   {"nothing", NOTHING, NOTHING, ""},
+   {"a text", [](Machine* m) { m->SetName("a"); }, [](Machine* m) { m->SetName("b"); }, "~m.name"},
+   {"an optional field", NOTHING, [](Machine* m) { m->SetColour(Colour::blue); }, "~m.colour"},
+   {"a primitive array is one value",
+    [](Machine* m) {
+       m->SetNumbers(new Tavor::Array<int>({1, 2}));
+    },
+    [](Machine* m) {
+       m->SetNumbers(new Tavor::Array<int>({2, 1}));
+    },
+    "~m.numbers"},
+   {"keyed items",
+    [](Machine* m) { m->SetParts(NewDataArray(NewPart("a"), NewPart("b", std::string("x")), NewPart("d"))); },
+    [](Machine* m) { m->SetParts(NewDataArray(NewPart("b", std::string("y")), NewPart("c"), NewPart("d"))); },
+    "+m.parts[\"c\"] -m.parts[\"a\"] ~m.parts[\"b\"].label"},
+   {"a new order of keyed items", [](Machine* m) { m->SetParts(NewDataArray(NewPart("a"), NewPart("b"))); },
+    [](Machine* m) { m->SetParts(NewDataArray(NewPart("b"), NewPart("a"))); }, ""},
+   {"items with numbers as keys", [](Machine* m) { m->SetSlots(NewDataArray(NewSlot(7, "a"))); },
+    [](Machine* m) { m->SetSlots(NewDataArray(NewSlot(7, "b"), NewSlot(8, "c"))); },
+    "+m.slots[8] ~m.slots[7].text"},
+   {"items with references as keys",
+    [](Machine* m) { m->SetCables(NewDataArray(new Cable(NewRef("x"), "a"))); },
+    [](Machine* m) { m->SetCables(NewDataArray(new Cable(NewRef("x"), "b"))); }, "~m.cables[\"x\"].text"},
+   {"items without a key", [](Machine* m) { m->SetNotes(NewDataArray(new Note("a"))); },
+    [](Machine* m) { m->SetNotes(NewDataArray(new Note("b"))); }, "~m.notes"},
+   {"an item that is null makes the array one value",
+    [](Machine* m) { m->SetParts(NewDataArray(NewPart("a"))); },
+    [](Machine* m) { m->SetParts(NewDataArray<Part>(NewPart("a"), nullptr)); }, "~m.parts"},
+   {"references", [](Machine* m) { m->SetNeighbours(NewDataArray(NewRef("a"), NewRef("b"))); },
+    [](Machine* m) { m->SetNeighbours(NewDataArray(NewRef("b"), NewRef("c"))); },
+    "+m.neighbours[\"c\"] -m.neighbours[\"a\"]"},
+   {"a link still leads to the same key", [](Machine* m) { m->SetFavourite(NewPart("a")); },
+    [](Machine* m) { m->SetFavourite(NewPart("a", std::string("x"))); }, ""},
+   {"a link to another key", [](Machine* m) { m->SetFavourite(NewPart("a")); },
+    [](Machine* m) { m->SetFavourite(NewPart("b")); }, "~m.favourite"},
+   {"string links are a set",
+    [](Machine* m) {
+       m->SetUses(new Tavor::Array<std::string>({"x", "y", "x"}));
+    },
+    [](Machine* m) {
+       m->SetUses(new Tavor::Array<std::string>({"y", "z"}));
+    },
+    "+m.uses[\"z\"] -m.uses[\"x\"]"},
+   {"another type in an any", [](Machine* m) { m->SetExtra(new Tavor::Primitive<int>(1)); },
+    [](Machine* m) { m->SetExtra(NewPart("a")); }, "~m.extra"},
+};
+
+class DiffAnysTest : public testing::TestWithParam<bool> {
+protected:
+   DiffAnysTest() { Tavor::SetUseDiffVisitor(GetParam()); }
+   ~DiffAnysTest() override { Tavor::SetUseDiffVisitor(true); }
+};
+
+TEST_P(DiffAnysTest, FindsWhatChanged) {
+   for (const Case& c : CASES) {
+      Ref<Machine> before = new Machine();
+      Ref<Machine> after = new Machine();
+      c.before(before);
+      c.after(after);
+      PropertyDiffSet diffSet;
+      diffSet.added.push_back("left from before");
+      Tavor::DiffAnys("m", before, after, diffSet);
+      EXPECT_EQ(Print(diffSet), c.difference) << c.what;
+   }
+}
+
+INSTANTIATE_TEST_SUITE_P(ByWalkAndByFields, DiffAnysTest, testing::Values(true, false));
+
+TEST(DiffAnys, ListsTheItemsThatCameWithAValue) {
+   Ref<Machine> before = new Machine();
+   Ref<Machine> after = new Machine();
+   after->SetMain(NewPart("m"));
+   after->GetMain()->SetParts(NewDataArray(NewPart("a")));
+   PropertyDiffSet diffSet;
+   Tavor::DiffAnys("m", before, after, diffSet);
+   EXPECT_EQ(Print(diffSet), "+m.main.parts[\"a\"] ~m.main");
+   Tavor::DiffAnys("m", after, before, diffSet);
+   EXPECT_EQ(Print(diffSet), "~m.main");
+}
+
+TEST(DiffAnys, ReportsAnAnyThatHeldAnArrayWithKeys) {
+   Ref<Machine> before = new Machine();
+   Ref<Machine> after = new Machine();
+   after->SetExtra(new Tavor::Primitive<int>(1));
+   PropertyDiffSet diffSet;
+   before->SetExtra(new DataArray<MoRef>());
+   Tavor::DiffAnys("m", before, after, diffSet);
+   EXPECT_EQ(Print(diffSet), "~m.extra");
+   before->SetExtra(NewDataArray(NewRef("a")));
+   Tavor::DiffAnys("m", before, after, diffSet);
+   EXPECT_EQ(Print(diffSet), "-m.extra[\"a\"] ~m.extra");
+}
+
+TEST(DiffAnys, DoesNotFollowLinksRoundInCircles) {
+   Ref<Machine> before = new Machine();
+   Ref<Machine> after = new Machine();
+   before->SetFavourite(NewPart("a"));
+   after->SetFavourite(NewPart("b"));
+   PropertyDiffSet diffSet;
+   Tavor::DiffAnys("m", before, after, diffSet);
+   EXPECT_EQ(Print(diffSet), "~m.favourite");
+}
+
+// The difference of one property of a hall.
+std::string DiffProperty(const char* name, Tavor::Any* before, Tavor::Any* after,
+                         const char* basePath = nullptr) {
+   Ref<Tavor::Any> heldBefore = before, heldAfter = after;
+   Tavor::ManagedProperty* property = Tavor::GetMoType<Hall>()->GetProperty(name);
+   PropertyDiffSet diffSet;
+   const PropertyPath path = basePath == nullptr ? "" : basePath;
+   Tavor::DiffManagedProperty(property, before, after, diffSet.added, diffSet.deleted, diffSet.modified,
+                              basePath == nullptr ? nullptr : &path);
+   return Print(diffSet);
+}
+
+TEST(DiffManagedProperty, ComparesTheValuesOfAProperty) {
+   EXPECT_EQ(DiffProperty("owner", NewRef("a"), NewRef("b")), "~owner");
+   EXPECT_EQ(DiffProperty("guests", NewDataArray(NewRef("a")), NewDataArray(NewRef("b"))),
+             "+guests[\"b\"] -guests[\"a\"]");
+   EXPECT_EQ(DiffProperty("anything", new Tavor::Primitive<int>(1), NewPart("a")), "~anything");
+   EXPECT_EQ(DiffProperty("machine", nullptr, new Machine(), "nonsense"), "~machine");
+   EXPECT_EQ(DiffProperty("machine", nullptr, nullptr), "");
+   EXPECT_THROW(DiffProperty("machine", new Machine(), new Note()), Lumarin::TypeMismatchException);
+}
+
+TEST(DiffManagedProperty, ComparesAPartOfAProperty) {
+   EXPECT_EQ(DiffProperty("machine", NewPart("a"), NewPart("a", std::string("x")), "machine.parts[\"a\"]"),
+             "~machine.parts[\"a\"].label");
+
+   const std::pair<const char*, const char*> wrongPaths[] = {
+      {"", ""},
+      {"other.parts", "other.parts"},
+      {"machine.parts[\"a\"].gone.x", "machine.parts[\"a\"].gone"},
+      {"machine.notes[1].text", "machine.notes[1]"},
+   };
+   for (const auto& [path, refused] : wrongPaths) {
+      try {
+         DiffProperty("machine", NewPart("a"), NewPart("b"), path);
+         ADD_FAILURE() << path;
+      } catch (const Tavor::Fault::InvalidArgument::Exception& e) {
+         auto fault = static_cast<Tavor::Fault::InvalidArgument*>(e.GetFault());
+         EXPECT_EQ(fault->GetInvalidProperty().Get(), refused);
+      }
+   }
+}
+
+TEST(DiffManagedProperty, ReportsTheArrayWhenAKeyWouldNotReadBack) {
+   for (const char* key : {"DOMAIN\\user", "say \"hi\""})
+      EXPECT_EQ(DiffProperty("parts", new DataArray<Part>(), NewDataArray(NewPart(key))), "~parts") << key;
+}
+
+TEST(DiffAnys, InValidationModeLogsWhereTheAlgorithmsDisagree) {
+   std::string log;
+   Lumarin::Service::SetLogSink(
+      Lumarin::Service::LogSink([&log](Lumarin::Service::Logger::LogLevel, const std::string&,
+                                       const std::string& text) { log += text + "\n"; }));
+   EXPECT_FALSE(Tavor::SetValidateDiffResults(true));
+   Tavor::SetUseDiffVisitor(false);
+
+   Ref<Machine> before = new Machine();
+   Ref<Machine> after = new Machine();
+   after->SetMain(NewPart("m"));
+   after->GetMain()->SetParts(NewDataArray(NewPart("a")));
+   PropertyDiffSet diffSet;
+   Tavor::DiffAnys("m", before, after, diffSet);
+
+   Tavor::SetUseDiffVisitor(true);
+   EXPECT_TRUE(Tavor::SetValidateDiffResults(false));
+   Lumarin::Service::SetLogSink({});
+   EXPECT_EQ(Print(diffSet), "~m.main");
+   EXPECT_THAT(log, HasSubstr("< (added) m.main.parts[\"a\"]\n"));
+   EXPECT_THAT(log, HasSubstr("DiffAnys returns different results"));
+}
+
+}  // namespace
+}  // namespace Test

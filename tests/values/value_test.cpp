@@ -1,0 +1,139 @@
+#include <limits>
+
+#include <gmock/gmock.h>
+#include <lumarin/exception.h>
+
+#include <tavor/diff.h>
+#include <tavor/size.h>
+#include "fixture.h"
+
+namespace Test {
+namespace {
+
+using Tavor::Any;
+using Tavor::Array;
+using Tavor::Primitive;
+
+TEST(Value, ACopySharesOnlyWhatNeverChanges) {
+   Ref<Machine> machine = new Machine();
+   machine->SetMain(NewPart("m", std::string("main")));
+   machine->SetNeighbours(NewDataArray(NewRef("a")));
+   machine->SetExtra(new Primitive<int>(3));
+
+   Ref<Machine> copy = CloneOf(machine);
+
+   EXPECT_EQ(copy->GetRefCount(), 1);
+   EXPECT_TRUE(Tavor::AreEqualAnys(machine, copy));
+   EXPECT_NE(copy->GetMain(), machine->GetMain());
+   EXPECT_EQ(copy->GetNeighbours()->GetAt(0), machine->GetNeighbours()->GetAt(0));
+   EXPECT_EQ(copy->GetExtra(), machine->GetExtra());
+   copy->GetMain()->SetKey("other");
+   EXPECT_EQ(machine->GetMain()->GetKey(), "m");
+}
+
+TEST(Value, BoxesCompareWhatTheyHold) {
+   Ref<Any> one = new Primitive<int>(1);
+   Ref<Any> alsoOne = new Primitive<int>(1);
+   Ref<Any> longOne = new Primitive<long long>(1);
+   Ref<Any> nan = new Primitive<double>(std::numeric_limits<double>::quiet_NaN());
+   Ref<Any> sameNan = new Primitive<double>(std::numeric_limits<double>::quiet_NaN());
+
+   EXPECT_TRUE(one->_IsEqual(alsoOne, false));
+   EXPECT_THROW(one->_IsEqual(longOne, false), Lumarin::TypeMismatchException);
+   EXPECT_FALSE(Tavor::AreEqualAnys(one, longOne));
+   EXPECT_FALSE(Tavor::AreEqualAnys(nan, sameNan));
+   EXPECT_TRUE(Tavor::AreEqualAnys(nan, nan));
+}
+
+TEST(Value, ReferencesAreEqualWhenTheirIdsAre) {
+   Ref<MoRef> a = NewRef("a");
+   Ref<MoRef> elsewhere = new MoRef(Tavor::GetMoType<Hall>(), "a", std::string("guid"));
+
+   EXPECT_TRUE(Tavor::AreEqualAnys(a, elsewhere));
+   EXPECT_TRUE(a == elsewhere);
+   EXPECT_EQ(hash_value(a), hash_value(elsewhere));
+   EXPECT_EQ(elsewhere->ToString(), "test.values.Hall:a");
+}
+
+TEST(Value, AnUnsetFieldOfTheNewValueIsNoUpdate) {
+   Ref<Part> labelled = NewPart("p", std::string("label"));
+   Ref<Part> bare = NewPart("p");
+
+   EXPECT_FALSE(Tavor::IsAnyUpdated(labelled, bare));
+   EXPECT_TRUE(Tavor::IsAnyUpdated(bare, labelled));
+   EXPECT_FALSE(Tavor::AreEqualAnys(labelled, bare));
+   EXPECT_TRUE(labelled->_IsEqual(bare, true));
+   EXPECT_FALSE(bare->_IsEqual(labelled, true));
+}
+
+TEST(Value, NoArrayEqualsAnEmptyOneInAField) {
+   Ref<Machine> untouched = new Machine();
+   Ref<Machine> read = new Machine();
+   read->GetParts();
+   read->GetNumbers();
+   EXPECT_TRUE(Tavor::AreEqualAnys(untouched, read));
+   EXPECT_TRUE(untouched->_IsEqual(read, false));
+}
+
+TEST(Value, LinksAreComparedByKey) {
+   Ref<Machine> machine = new Machine();
+   Ref<Machine> other = new Machine();
+   machine->SetFavourite(NewPart("p", std::string("a")));
+   other->SetFavourite(NewPart("p", std::string("b")));
+   EXPECT_TRUE(Tavor::AreEqualAnys(machine, other));
+   EXPECT_TRUE(machine->_IsEqual(other, false));
+   other->SetFavourite(NewPart("q", std::string("a")));
+   EXPECT_FALSE(Tavor::AreEqualAnys(machine, other));
+}
+
+TEST(ReferenceArray, HoldsNullsAndRefusesOtherClasses) {
+   Ref<DataArray<Part>> parts = NewDataArray<Part>(NewPart("a"), nullptr, NewPart("c"));
+   Ref<Any> note = new Note();
+   Ref<Any> box = new Primitive<int>(1);
+
+   EXPECT_THROW(parts->CheckedAppend(note), Lumarin::TypeMismatchException);
+   EXPECT_THROW(parts->CheckedSetAt(0, box), Lumarin::TypeMismatchException);
+   EXPECT_EQ(parts->GetLength(), 3);
+   EXPECT_EQ(parts->GetAt(1), nullptr);
+
+   parts->CheckedInsertAt(3, nullptr);
+   parts->CheckedInsertAt(0, NewPart("first"));
+   parts->RemoveAt(1);
+   Ref<DataArray<Part>> copy = CloneOf(parts);
+   ASSERT_EQ(copy->GetLength(), 4);
+   EXPECT_EQ(copy->GetAt(0)->GetKey(), "first");
+   EXPECT_EQ(copy->GetAt(1), nullptr);
+   EXPECT_EQ(copy->GetAt(2)->GetKey(), "c");
+   EXPECT_NE(copy->GetAt(2), parts->GetAt(2));
+}
+
+TEST(ReferenceArrayDeathTest, AWrongIndexStopsTheProcess) {
+   Ref<DataArray<Any>> array = new DataArray<Any>();
+   EXPECT_DEATH(array->GetAt(0), "0 <= index && index < \\(int\\)_vec.size\\(\\)");
+   EXPECT_DEATH(array->RemoveAt(-1), "0 <= index");
+   EXPECT_DEATH(array->CheckedInsertAt(1, nullptr), "0 <= index && index <= ");
+}
+
+TEST(EstimateAnySize, CountsWhatAValueHolds) {
+   struct Case {
+      const char* what;
+      Ref<Any> value;
+      unsigned size;
+   };
+   Ref<Array<int>> numbers = new Array<int>({1, 2, 3});
+   numbers->Reserve(10);
+   std::string text(100, 'x');
+   Ref<Primitive<std::string>> box = new Primitive<std::string>(text);
+   const Case cases[] = {
+      {"nothing", nullptr, 0},
+      {"a number", new Primitive<int>(1), sizeof(Primitive<int>)},
+      {"reserved room", numbers, sizeof(Array<int>) + 10 * sizeof(int)},
+      {"a text", box, static_cast<unsigned>(sizeof(Primitive<std::string>) + box->GetValue().capacity())},
+      {"an item that stands twice", NewDataArray<Note>(nullptr), sizeof(DataArray<Note>) + sizeof(void*)},
+   };
+   for (const Case& c : cases)
+      EXPECT_EQ(Tavor::EstimateAnySize(c.value, false), c.size) << c.what;
+}
+
+}  // namespace
+}  // namespace Test
