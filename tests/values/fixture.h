@@ -5,7 +5,7 @@
 #include <tavor/array.h>
 #include <tavor/managedType.h>
 #include <tavor/moRef.h>
-#include <values.h>
+#include <hall.h>
 
 namespace Test {
 
