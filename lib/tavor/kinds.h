@@ -1,6 +1,7 @@
 #pragma once
 
-// The one list of the primitive kinds: what each is in C++, and how a data property hands it out.
+// The one list of the primitive kinds: what each is in C++, and how data properties and
+// visitors hand it out.
 //
 // Code that treats kinds alike but for their C++ type is written once, as a template over a row of this list:
 //
@@ -18,38 +19,52 @@
 
 #include <tavor/array.h>
 #include <tavor/field.h>
+#include <tavor/serialize.h>
 
 namespace Tavor {
 
-// kind, C++ type of a value, suffix of the property's getter and setter
-#define TAVOR_PRIMITIVE_KINDS(ROW)                          \
-   ROW(KIND_BOOLEAN, bool, Bool)                            \
-   ROW(KIND_BYTE, signed char, Byte)                        \
-   ROW(KIND_SHORT, short, Short)                            \
-   ROW(KIND_INT, int, Int)                                  \
-   ROW(KIND_LONG, long long, Long)                          \
-   ROW(KIND_FLOAT, float, Float)                            \
-   ROW(KIND_DOUBLE, double, Double)                         \
-   ROW(KIND_STRING, std::string, String)                    \
-   ROW(KIND_DATE_TIME, Lumarin::System::DateTime, DateTime) \
-   ROW(KIND_URI, Uri, Uri)                                  \
-   ROW(KIND_BINARY, Binary, Binary)                         \
-   ROW(KIND_TYPE_NAME, TypeName, String)                    \
-   ROW(KIND_METHOD_NAME, MethodName, String)                \
-   ROW(KIND_PROPERTY_PATH, PropertyPath, String)
+// Visitors get date-times as copies of their own.
+template<class T>
+using VisitorArgument = std::conditional_t<std::is_same_v<T, Lumarin::System::DateTime>, T, const T&>;
+
+// kind, C++ type of a value, how getters and setters of a property call it, how visitors do
+#define TAVOR_PRIMITIVE_KINDS(ROW)                                    \
+   ROW(KIND_BOOLEAN, bool, Bool, Bool)                                \
+   ROW(KIND_BYTE, signed char, Byte, Byte)                            \
+   ROW(KIND_SHORT, short, Short, Short)                               \
+   ROW(KIND_INT, int, Int, Int)                                       \
+   ROW(KIND_LONG, long long, Long, Long)                              \
+   ROW(KIND_FLOAT, float, Float, Float)                               \
+   ROW(KIND_DOUBLE, double, Double, Double)                           \
+   ROW(KIND_STRING, std::string, String, String)                      \
+   ROW(KIND_DATE_TIME, Lumarin::System::DateTime, DateTime, DateTime) \
+   ROW(KIND_URI, Uri, Uri, Uri)                                       \
+   ROW(KIND_BINARY, Binary, Binary, Binary)                           \
+   ROW(KIND_TYPE_NAME, TypeName, String, TypeName)                    \
+   ROW(KIND_METHOD_NAME, MethodName, String, MethodName)              \
+   ROW(KIND_PROPERTY_PATH, PropertyPath, String, PropertyPath)
 
 template<Type::Kind kind>
 struct PrimitiveKind;
 
-#define TAVOR_PRIMITIVE_KIND_ROW(kind, T, Suffix)                                                           \
-   template<>                                                                                               \
-   struct PrimitiveKind<Type::kind> {                                                                       \
-      typedef T Value;                                                                                      \
-      static constexpr Type::Kind KIND = Type::kind;                                                        \
-      static auto Get(DataProperty* property, DataObject* object) { return property->Get##Suffix(object); } \
-      static void Set(DataProperty* property, DataObject* object, const T& value) {                         \
-         property->Set##Suffix(object, value);                                                              \
-      }                                                                                                     \
+#define TAVOR_PRIMITIVE_KIND_ROW(kind, T, Accessor, Operation)                         \
+   template<>                                                                          \
+   struct PrimitiveKind<Type::kind> {                                                  \
+      typedef T Value;                                                                 \
+      static constexpr Type::Kind KIND = Type::kind;                                   \
+      static auto Get(DataProperty* property, DataObject* object) {                    \
+         return property->Get##Accessor(object);                                       \
+      }                                                                                \
+      static void Set(DataProperty* property, DataObject* object, const T& value) {    \
+         property->Set##Accessor(object, value);                                       \
+      }                                                                                \
+      static void Write(SerializationVisitor* visitor, Field* field, const T& value) { \
+         VisitorArgument<T> argument = value;                                          \
+         visitor->Operation##Value(field, argument);                                   \
+      }                                                                                \
+      static bool Read(DeserializationVistor* visitor, Field* field, T& value) {       \
+         return visitor->Operation##Value(field, value);                               \
+      }                                                                                \
    };
 TAVOR_PRIMITIVE_KINDS(TAVOR_PRIMITIVE_KIND_ROW)
 #undef TAVOR_PRIMITIVE_KIND_ROW
@@ -62,7 +77,7 @@ inline bool IsPrimitiveKind(Type::Kind kind) {
 template<class Visitor>
 decltype(auto) VisitPrimitiveKind(Type::Kind kind, Visitor&& visit) {
    switch (kind) {
-#define TAVOR_PRIMITIVE_KIND_CASE(kind, T, Suffix) \
+#define TAVOR_PRIMITIVE_KIND_CASE(kind, T, Accessor, Operation) \
    case Type::kind: return visit(PrimitiveKind<Type::kind>());
       TAVOR_PRIMITIVE_KINDS(TAVOR_PRIMITIVE_KIND_CASE)
 #undef TAVOR_PRIMITIVE_KIND_CASE

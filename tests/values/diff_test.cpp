@@ -44,7 +44,7 @@ const std::function<void(Machine*)> NOTHING = [](Machine*) {};
 const Case CASES[] = {
    {"nothing", NOTHING, NOTHING, ""},
    {"a text", [](Machine* m) { m->SetName("a"); }, [](Machine* m) { m->SetName("b"); }, "~m.name"},
-   {"an optional field", NOTHING, [](Machine* m) { m->SetColour(Colour::blue); }, "~m.colour"},
+   {"an optional field", NOTHING, [](Machine* m) { m->SetColour(Colour::Blue); }, "~m.colour"},
    {"a primitive array is one value",
     [](Machine* m) {
        m->SetNumbers(new Tavor::Array<int>({1, 2}));

@@ -229,13 +229,13 @@ public:
    Any* _Clone() const override { return new DataArray(*this); }
 };
 
-// An array of the given items, which may be null.
+// An array of the given items, each a T* or null.
 template<class T, class... Items>
-DataArray<T>* NewDataArray(T* first, Items*... others) {
-   DataArray<T>* array = new DataArray<T>(1 + static_cast<int>(sizeof...(others)));
-   int index = 0;
-   array->SetAt(index++, first);
-   (array->SetAt(index++, others), ...);
+DataArray<T>* NewDataArray(T* first, Items... others) {
+   DataArray<T>* array = new DataArray<T>();
+   array->Reserve(1 + static_cast<int>(sizeof...(others)));
+   array->Append(first);
+   (array->Append(others), ...);
    return array;
 }
 

@@ -1,0 +1,35 @@
+#pragma once
+
+// Values in a configuration tree: one key for each primitive, below a root path.
+//
+// The store keeps secrets as plain text; who can read it can read them.
+
+#include <string>
+
+#include <lumarin/config.h>
+
+#include <tavor/serializeVisitor.h>
+
+namespace TAVOR_PUBLIC Tavor {
+
+// Writes `value` below `root`, for callers of `version`. The version goes into the store too, in one place
+// for the whole view: keep one view for each value. With `clear`, what stood below `root` goes first;
+// without, keys that the new value doesn't set stay in force.
+void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
+                             bool clear, Version* version);
+void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
+                             Version* version);
+
+// Reads it back. The stored version counts before the given one; `type` is not used, the store names it.
+void DeserializeObjectFromConfig(Lumarin::Ref<Any>& result, Type* type, Lumarin::Service::Config::View& view,
+                                 const std::string& root, ResultFilter* filter, Version* version);
+
+// The last components of keys.
+extern const char* const TypeTag;         // "_type": the name of the value's type
+extern const char* const ArrayLengthTag;  // "_length"
+extern const char* const ArrayElemTag;    // "e": element 3 is "e[3]"
+extern const char* const MoIdTag;         // "moid"
+extern const char* const LinkKeyTag;      // "_key"
+extern const char* const ValueTag;        // "_value": a primitive that is neither field nor element
+
+}  // namespace Tavor

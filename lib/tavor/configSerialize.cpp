@@ -1,0 +1,253 @@
+#include <tavor/configSerialize.h>
+
+#include <vector>
+
+#include <lumarin/exception.h>
+#include <lumarin/panic.h>
+#include <lumarin/string_util.h>
+
+#include <tavor/printValue.h>
+#include <tavor/version.h>
+#include "twoWayWalk.h"
+
+namespace Tavor {
+namespace {
+
+const char* const SOURCE = "lib/tavor/configSerialize";
+const char* const VERSION_KEY = "_tavor_config_serialize_version";
+
+// How the view stores a value: each type as one of the five that views know.
+template<class T>
+struct Stored;
+
+#define STORED_AS(T, StoredT, Accessor)                                           \
+   template<>                                                                     \
+   struct Stored<T> {                                                             \
+      typedef StoredT Type;                                                       \
+      static constexpr auto get = &Lumarin::Service::Config::View::Get##Accessor; \
+      static constexpr auto set = &Lumarin::Service::Config::View::Set##Accessor; \
+   };
+STORED_AS(bool, bool, Bool)
+STORED_AS(signed char, int, Int)
+STORED_AS(short, int, Int)
+STORED_AS(int, int, Int)
+STORED_AS(long long, long long, Long)
+STORED_AS(float, double, Double)
+STORED_AS(double, double, Double)
+STORED_AS(std::string, std::string, String)
+#undef STORED_AS
+
+class ConfigSerializeVisitor : public SerializeVisitor {
+public:
+   ConfigSerializeVisitor(bool serialize, Lumarin::Service::Config::View& view, const std::string& root)
+      : _serialize(serialize), _view(view) {
+      PushPath(root);
+   }
+
+   void Begin(bool serialize, Type** type, bool& set) override {
+      CheckAtRoot(serialize);
+      ExchangeType(type, set);
+   }
+   void End(bool serialize, Type*) override { CheckAtRoot(serialize); }
+
+   void BeginDataObject(Referrer* referrer, DataObjectType** type, bool& set) override {
+      Push(referrer);
+      if (_serialize) {
+         if (set)
+            Emit(TypeTag, (*type)->GetName());
+         return;
+      }
+      std::string name;
+      set = Collect(TypeTag, name) && !name.empty();
+      if (!set)
+         return;
+      DataObjectType* stored = Lumarin::NarrowToType<DataObjectType>(GetTypeMap()->GetType(name));
+      if (!stored->IsA(*type))
+         throw Lumarin::TypeMismatchException(name);
+      *type = stored;
+   }
+   void EndDataObject(Referrer*, DataObjectType*) override { Pop(); }
+
+   void BeginArray(Referrer* referrer, Type* itemType, int& length) override {
+      Push(referrer);
+      const std::string typeName = itemType->GetName() + sArraySuffix;
+      if (_serialize) {
+         Emit(TypeTag, typeName);
+         Emit(ArrayLengthTag, length);
+         return;
+      }
+      std::string storedName;
+      bool hasType = Collect(TypeTag, storedName);
+      if (!Collect(ArrayLengthTag, length)) {
+         if (hasType)
+            FailAsMissing(itemType->GetArrayType(), *referrer);
+         length = 0;
+      } else if (storedName != typeName) {
+         throw Lumarin::TypeMismatchException(typeName);
+      }
+   }
+   void EndArray(Referrer*, Type*) override { Pop(); }
+
+   void BeginAny(Referrer* referrer, Type** type, bool& set) override {
+      Push(referrer);
+      ExchangeType(type, set);
+   }
+   void EndAny(Referrer*, Type*) override { Pop(); }
+
+   void Value(Referrer* referrer, bool& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, signed char& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, short& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, int& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, long long& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, float& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, double& value, bool& set) override { Exchange(referrer, value, set); }
+   void Value(Referrer* referrer, std::string& value, bool& set) override { Exchange(referrer, value, set); }
+
+   void Value(Referrer* referrer, Lumarin::System::DateTime& value, bool& set) override {
+      std::string text = value.ToString();
+      Exchange(referrer, text, set);
+      if (!_serialize && set)
+         value = Lumarin::System::DateTime(text);
+   }
+   void Value(Referrer* referrer, Uri& value, bool& set) override {
+      std::string text = value;
+      Exchange(referrer, text, set);
+      if (!_serialize && set)
+         value = Uri(text);
+   }
+   void Value(Referrer* referrer, Binary& value, bool& set) override {
+      std::string text =
+         _serialize
+            ? Lumarin::PrintFormatter::PrintToString(PrintBytes(value.data(), static_cast<int>(value.size())))
+            : std::string();
+      Exchange(referrer, text, set);
+      if (!_serialize && set)
+         Lumarin::StringUtil::ParseBytesFromHexString(text, value);
+   }
+   void Value(Referrer* referrer, std::string& typeName, std::string& moId, bool& set) override {
+      ExchangePair(referrer, typeName, MoIdTag, moId, set);
+   }
+   void ValueLink(Referrer* referrer, std::string& typeName, std::string& key, bool& set) override {
+      ExchangePair(referrer, typeName, LinkKeyTag, key, set);
+   }
+   void ValueSecret(Referrer* referrer, std::string& value, bool& set) override {
+      Value(referrer, value, set);
+   }
+
+private:
+   void CheckAtRoot(bool serialize) {
+      LUMARIN_ASSERT(serialize == _serialize, "serialize == IsSerialize()", SOURCE);
+      LUMARIN_ASSERT(_currentPath.size() == 1, "_currentPath.size() == 1", SOURCE);
+   }
+
+   void PushPath(const std::string& component) {
+      std::string path = _currentPath.empty() ? std::string() : _currentPath.back();
+      if (!component.empty() && component[0] != '/')
+         path += '/';
+      _currentPath.push_back(path + component);
+   }
+
+   static std::string GetComponent(Referrer* referrer) {
+      switch (referrer->GetKind()) {
+         case Referrer::ANONYMOUS: return std::string();
+         case Referrer::ARRAY:
+            return std::string(ArrayElemTag) + '[' + std::to_string(referrer->GetIndex()) + ']';
+         case Referrer::STRUCTURE: return referrer->GetName();
+      }
+      Lumarin::PanicNotReached(SOURCE, __LINE__);
+   }
+
+   void Push(Referrer* referrer) { PushPath(GetComponent(referrer)); }
+   void Pop() { _currentPath.pop_back(); }
+
+   template<class T>
+   void Emit(const std::string& key, const T& value) {
+      (_view.*Stored<T>::set)(_currentPath.back() + '/' + key, value);
+   }
+   template<class T>
+   bool Collect(const std::string& key, T& value) {
+      typename Stored<T>::Type stored = {};
+      if (!(_view.*Stored<T>::get)(_currentPath.back() + '/' + key, stored))
+         return false;
+      value = static_cast<T>(stored);
+      return true;
+   }
+
+   // Writes the value if it is set, or reads it.
+   template<class T>
+   void Exchange(Referrer* referrer, T& value, bool& set) {
+      const std::string name = referrer->GetKind() == Referrer::ANONYMOUS ? ValueTag : GetComponent(referrer);
+      if (!_serialize)
+         set = Collect(name, value);
+      else if (set)
+         Emit(name, value);
+   }
+
+   void ExchangeType(Type** type, bool& set) {
+      if (_serialize) {
+         if (set)
+            Emit(TypeTag, (*type)->GetName());
+         return;
+      }
+      std::string name;
+      set = Collect(TypeTag, name);
+      if (set)
+         *type = GetTypeMap()->GetType(name);
+   }
+
+   // A type name and a text that belong together: half of it is nothing.
+   void ExchangePair(Referrer* referrer, std::string& typeName, const char* tag, std::string& text,
+                     bool& set) {
+      Push(referrer);
+      if (!_serialize) {
+         set = Collect(TypeTag, typeName) && Collect(tag, text);
+         if (!set) {
+            typeName.clear();
+            text.clear();
+         }
+      } else if (set) {
+         Emit(TypeTag, typeName);
+         Emit(tag, text);
+      }
+      Pop();
+   }
+
+   const bool _serialize;
+   Lumarin::Service::Config::View& _view;
+   std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
+};
+
+}  // namespace
+
+const char* const TypeTag = "_type";
+const char* const ArrayLengthTag = "_length";
+const char* const ArrayElemTag = "e";
+const char* const MoIdTag = "moid";
+const char* const LinkKeyTag = "_key";
+const char* const ValueTag = "_value";
+
+void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
+                             bool clear, Version* version) {
+   if (clear)
+      view.Remove(root);
+   if (version != nullptr)
+      view.SetString(VERSION_KEY, version->ToString());
+   ConfigSerializeVisitor visitor(true, view, root);
+   SerializeObject(value, &visitor, version);
+}
+
+void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
+                             Version* version) {
+   SerializeObjectToConfig(value, view, root, false, version);
+}
+
+void DeserializeObjectFromConfig(Lumarin::Ref<Any>& result, Type*, Lumarin::Service::Config::View& view,
+                                 const std::string& root, ResultFilter* filter, Version* version) {
+   ConfigSerializeVisitor visitor(false, view, root);
+   std::string versionName;
+   if (view.GetString(VERSION_KEY, versionName))
+      version = GetVersionMap()->GetVersion(versionName);
+   DeserializeObject(result, &visitor, filter, version);
+}
+
+}  // namespace Tavor
