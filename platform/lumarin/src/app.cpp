@@ -37,11 +37,11 @@ void App::UnregisterObject(const std::string& name) {
 }
 
 void App::LookupObject(const std::string& name, Ref<Object>& out) {
-   const Ref<Object> found = _registry->Find(name);
+   Ref<Object> found = _registry->Find(name);
    if (!found) {
       throw NotFoundException(name);
    }
-   out = found;
+   out = std::move(found);
 }
 
 App* GetApp() {

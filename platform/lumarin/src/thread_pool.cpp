@@ -37,9 +37,9 @@ void ThreadPool::PostCompletion(Exception* error, int count, const Functor<void,
 
 void ThreadPool::ScheduleTimer(const Functor<void, ScheduledItem*>& done, long long delay,
                                Ref<ScheduledItem>& out) {
-   const Ref<Timer> timer(new Timer(done, delay));
+   const Ref<Timer> timer(new Timer(done));
    out = timer;
-   timer->Arm();
+   timer->Arm(delay);
 }
 
 ThreadPool* GetThreadPool() {

@@ -79,14 +79,14 @@ void TimerQueue::ServeClock() {
    }
 }
 
-Timer::Timer(const Functor<void, System::ScheduledItem*>& done, long long delay)
-   : _done(done), _due(Deadline::After(delay)) {}
-
-void Timer::Arm() {
+void Timer::Arm(long long delay) {
    IncRef();  // for the queue
-   if (_due.GetRest() == 0) {
+   if (delay <= 0) {
       QueueWorkItem(this);
-   } else if (!GetTimerQueue().Add(this)) {
+      return;
+   }
+   _due = Deadline::After(delay);
+   if (!GetTimerQueue().Add(this)) {
       DecRef();
    }
 }

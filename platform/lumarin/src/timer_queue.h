@@ -20,10 +20,10 @@ class Timer final : public System::ScheduledItemMixin,
                     public boost::intrusive::set_base_hook<>,
                     public WorkItem {
 public:
-   Timer(const Functor<void, System::ScheduledItem*>& done, long long delay);
+   explicit Timer(const Functor<void, System::ScheduledItem*>& done) : _done(done) {}
 
-   // From now on the callback can run. At most once.
-   void Arm();
+   // From now on the callback can run. Once only.
+   void Arm(long long delay);
    bool Cancel() override;
 
    bool operator<(const Timer& other) const { return _due < other._due; }
@@ -33,7 +33,7 @@ private:
    void Run() override;
 
    Functor<void, System::ScheduledItem*> _done;
-   const Deadline _due;
+   Deadline _due = Deadline::ForTimeout(-1);
    std::atomic<bool> _isPending{true};
 };
 

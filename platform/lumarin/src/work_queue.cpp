@@ -9,10 +9,10 @@ namespace Lumarin {
 
 // The queue and the threads that serve it.
 //
-// Work must never wait for work, since an item may wait for another one. So whenever items are left in the
-// queue, a thread is on its way: an idle one that was called, or a new one. Each thread that arrives takes an
-// item and, when it leaves some behind, sends for the next thread. A few may be on their way at once: that is
-// enough to start a burst quickly, and a flood of short items is not drowned in threads.
+// Work must never wait for work, since an item may wait for another one. So while items are in the queue, a
+// thread is on its way: an idle one that was called, or a new one. When it arrives it takes an item and, if it
+// leaves others behind, sends for the next thread. One on its way at a time starts a burst almost as quickly
+// as many would, and does not drown a flood of short items in threads.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -38,9 +38,8 @@ private:
    std::mutex _lock;  // guards all that follows
    WorkItem* _first = nullptr;
    WorkItem* _last = nullptr;
-   int _queued = 0;
    int _threads = 0;
-   int _arriving = 0;  // threads called or started that have not looked at the queue yet
+   bool _isServerComing = false;  // called or started, and has not looked at the queue yet
    int _running = 0;
    Bell* _idle = nullptr;  // the latest first, so that threads beyond the need stay idle and end
    Bell* _spare = nullptr;
@@ -51,7 +50,6 @@ private:
 namespace {
 
 const int F_MOST_THREADS = 1000;
-const int F_MOST_ARRIVING = 4;
 const long long F_IDLE_TIME = 30 * 1000000;
 const long long F_EXIT_TIME = 1000000;
 
@@ -87,7 +85,6 @@ void WorkQueue::Add(WorkItem* item) {
    std::unique_lock<std::mutex> lock(_lock);
    (_first ? _last->_next : _first) = item;
    _last = item;
-   ++_queued;
    SendForServer(std::move(lock));
 }
 
@@ -95,22 +92,21 @@ WorkItem* WorkQueue::TakeFirst() {
    if (!_first || _isStopped) {
       return nullptr;
    }
-   --_queued;
    return std::exchange(_first, _first->_next);
 }
 
 // Whoever leaves items in the queue calls this. Releases the lock.
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
-   if (_isStopped || _arriving >= std::min(_queued, F_MOST_ARRIVING)) {
+   if (!_first || _isServerComing || _isStopped) {
       return;
    }
    if (Bell* bell = Pop(_idle)) {
-      ++_arriving;
+      _isServerComing = true;
       bell->isCalled = true;
       lock.unlock();
       bell->wake.notify_one();
    } else if (_threads < F_MOST_THREADS) {
-      ++_arriving;
+      _isServerComing = true;
       ++_threads;
       lock.unlock();
       StartServer();
@@ -125,7 +121,7 @@ void WorkQueue::StartServer() {
    if (!StartLayerThread(RunServer, this)) {
       // The next thread that becomes free takes the item, and each further item tries to start one again.
       const std::lock_guard<std::mutex> lock(_lock);
-      --_arriving;
+      _isServerComing = false;
       --_threads;
    }
 }
@@ -137,7 +133,7 @@ void* WorkQueue::RunServer(void* queue) {
 
 void WorkQueue::Serve() {
    std::unique_lock<std::mutex> lock(_lock);
-   --_arriving;
+   _isServerComing = false;
    Bell* bell = Pop(_spare);
    if (!bell) {
       bell = new Bell;
@@ -166,7 +162,7 @@ bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
    const auto isCalled = [bell] { return bell->isCalled; };
    if (Deadline::After(F_IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
       bell->isCalled = false;
-      --_arriving;
+      _isServerComing = false;
       return true;
    }
    Bell** place = &_idle;

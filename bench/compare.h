@@ -1,0 +1,39 @@
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <thread>
+#include <vector>
+
+// Calls a second when so many threads share the calls. Each thread gets its number.
+template<class Call>
+double MeasureRate(int threadCount, int calls, const Call& call) {
+   const auto start = std::chrono::steady_clock::now();
+   std::vector<std::thread> threads;
+   for (int thread = 0; thread < threadCount; ++thread) {
+      threads.emplace_back([=, &call] {
+         for (int i = 0; i < calls / threadCount; ++i) {
+            call(thread);
+         }
+      });
+   }
+   for (std::thread& thread : threads) {
+      thread.join();
+   }
+   return calls / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Prints two rates and their ratio. Both are measured several times in turns, and the best counts: other
+// programs on the machine only ever slow them down.
+template<class MeasureOurs, class MeasureTheirs>
+void Compare(const char* what, const MeasureOurs& ours, const char* other, const MeasureTheirs& theirs) {
+   double ourRate = 0;
+   double theirRate = 0;
+   for (int round = 0; round < 15; ++round) {
+      ourRate = std::max(ourRate, ours());
+      theirRate = std::max(theirRate, theirs());
+   }
+   std::printf("%s: %.0f a second, %s %.0f: %.2f times as fast\n", what, ourRate, other, theirRate,
+               ourRate / theirRate);
+}

@@ -1,0 +1,111 @@
+// The thread pool against the plainest one: a fixed set of threads that serve one queue with a mutex and a
+// condition variable. Ours also grows when items wait for items, which that one can't.
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include <lumarin/thread.h>
+
+#include "compare.h"
+
+namespace {
+
+const int F_ITEMS = 100000;
+const int F_STARTS = 200;
+
+class BarePool {
+public:
+   explicit BarePool(int threads) {
+      for (int i = 0; i < threads; ++i) {
+         _threads.emplace_back([this] { Serve(); });
+      }
+   }
+   ~BarePool() {
+      for (std::size_t i = 0; i < _threads.size(); ++i) {
+         Add({});
+      }
+      for (std::thread& thread : _threads) {
+         thread.join();
+      }
+   }
+   void Add(const std::function<void()>& work) {
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         _items.push_back(work);
+      }
+      _added.notify_one();
+   }
+
+private:
+   void Serve() {
+      for (;;) {
+         std::unique_lock<std::mutex> lock(_lock);
+         _added.wait(lock, [this] { return !_items.empty(); });
+         const std::function<void()> work = std::move(_items.front());
+         _items.pop_front();
+         lock.unlock();
+         if (!work) {
+            return;
+         }
+         work();
+      }
+   }
+
+   std::mutex _lock;
+   std::condition_variable _added;
+   std::deque<std::function<void()>> _items;
+   std::vector<std::thread> _threads;
+};
+
+// Items a second when so many threads queue small ones.
+template<class Queue>
+double MeasureItems(const Queue& queue, int threads) {
+   std::atomic<int> left(F_ITEMS);
+   const auto start = std::chrono::steady_clock::now();
+   MeasureRate(threads, F_ITEMS, [&](int) { queue([&left] { --left; }); });
+   while (left > 0) {
+      std::this_thread::yield();
+   }
+   return F_ITEMS / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// How many items one after the other begin in a second, each queued when all threads are idle.
+template<class Queue>
+double MeasureStarts(const Queue& queue) {
+   std::chrono::duration<double> waited(0);
+   for (int i = 0; i < F_STARTS; ++i) {
+      std::atomic<bool> hasBegun(false);
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+      const auto start = std::chrono::steady_clock::now();
+      queue([&] {
+         waited += std::chrono::steady_clock::now() - start;
+         hasBegun = true;
+      });
+      while (!hasBegun) {
+      }
+   }
+   return F_STARTS / waited.count();
+}
+
+}  // namespace
+
+int main() {
+   BarePool barePool(8);
+   const auto ours = [](const auto& work) { Lumarin::System::GetThreadPool()->QueueWork(work); };
+   const auto bare = [&](const auto& work) { barePool.Add(work); };
+   Compare(
+      "Items from 1 thread", [&] { return MeasureItems(ours, 1); }, "bare queue",
+      [&] { return MeasureItems(bare, 1); });
+   Compare(
+      "Items from 4 threads", [&] { return MeasureItems(ours, 4); }, "bare queue",
+      [&] { return MeasureItems(bare, 4); });
+   Compare(
+      "Starts from idle (their time is the latency)", [&] { return MeasureStarts(ours); }, "bare queue",
+      [&] { return MeasureStarts(bare); });
+}
