@@ -1,0 +1,345 @@
+#include "objectHandlers.h"
+
+#include <cstring>
+
+#include <lumarin/exception.h>
+#include <lumarin/format.h>
+
+#include <tavor/field.h>
+#include <tavor/version.h>
+#include "valueHandlers.h"
+
+namespace Tavor {
+namespace SoapParse {
+namespace {
+
+using Lumarin::MessageFormatter;
+
+const char* GetLocalPart(const char* name) {
+   const char* colon = std::strrchr(name, ':');
+   return colon == nullptr ? name : colon + 1;
+}
+
+}  // namespace
+
+DataObjectContextHandler::DataObjectContextHandler(Version* version, Type* type, bool isArray,
+                                                   MissingFields& missingFields,
+                                                   TypedContextHandlerFactory* factory)
+   : TypedContextHandler(version, type, isArray, missingFields),
+     _factory(factory),
+     _declaredType(Lumarin::NarrowToType<DataObjectType>(type)),
+     _currentType(_declaredType) {
+   if (isArray)
+      _declaredType->CreateArrayInstance(_array);
+}
+
+bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error) {
+   const char* name = GetLocalPart(value);
+   if (_declaredType->GetWsdlName() == name)
+      return true;
+   try {
+      DataObjectType* type = dynamic_cast<DataObjectType*>(_factory->ResolveXsiType(_version, name, error));
+      if (type == nullptr) {
+         error += MessageFormatter::ASPrint("\nSpecified dynamic type %1 is not a DataObject type.", name);
+         return false;
+      }
+      _currentType = type;
+      if (type->IsA(_declaredType))
+         return true;
+      error += MessageFormatter::ASPrint("\nSpecified dynamic type %1 is not a %2.", name,
+                                         _declaredType->GetWsdlName());
+   } catch (...) {
+      error += MessageFormatter::ASPrint("\nUnable to find specified dynamic type %1", name);
+   }
+   return false;
+}
+
+bool DataObjectContextHandler::StartContext(std::string&) {
+   _propertyIndex = 0;
+   Lumarin::Ref<Any> value;
+   _currentType->CreateInstance(value);
+   _value = Lumarin::NarrowToType<DataObject>(value);
+   if (_isArray)
+      _array->CheckedAppend(_value);
+   return true;
+}
+
+DataProperty* DataObjectContextHandler::GetProperty() const {
+   const Lumarin::RefVector<DataProperty>& properties = _currentType->GetProperties();
+   return _propertyIndex < properties.size() ? properties[_propertyIndex].Get() : nullptr;
+}
+
+void DataObjectContextHandler::StoreProperty() {
+   _childHandler->SetProperty(_value, GetProperty());
+   _childHandler.reset();
+   _propertyIndex++;
+}
+
+// Goes past a property that has no element. False when that may not be.
+bool DataObjectContextHandler::SkipProperty(std::string& error) {
+   DataProperty* property = GetProperty();
+   _propertyIndex++;
+   if (property->IsOptional())
+      return true;
+   if (!property->IsVisible(_version)) {
+      _missingFields.push_back({property, _value});
+      return true;
+   }
+   error += MessageFormatter::ASPrint("\nRequired property %1 is missing from data object of type %2",
+                                      property->GetWsdlName(), _currentType->GetWsdlName());
+   return false;
+}
+
+ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name, const char*,
+                                                               const char* localName, std::string& error) {
+   if (GetProperty() == nullptr) {
+      error += MessageFormatter::ASPrint("Tag %1 seen with no more properties expected.", name);
+      return nullptr;
+   }
+   if (_childHandler != nullptr) {
+      if (GetProperty()->GetWsdlName() == localName) {
+         if (GetProperty()->IsArray())
+            return _childHandler.get();
+         error += MessageFormatter::ASPrint("\nSingle property %1 provided multiple times", localName);
+         return nullptr;
+      }
+      StoreProperty();
+   }
+   DataProperty* property = GetProperty();
+   for (; property != nullptr && property->GetWsdlName() != localName; property = GetProperty())
+      if (!SkipProperty(error))
+         return nullptr;
+   if (property == nullptr) {
+      UnexpectedTagSeen(name, error);
+      return nullptr;
+   }
+   Type* type = property->GetType();
+   _childHandler.reset(
+      _factory->CreateTypedContextHandler(_version, type, property->IsStringLink(), false, _missingFields));
+   if (_childHandler == nullptr)
+      error += MessageFormatter::ASPrint("\nNo handler found to parse field %1 of type %2, kind %3",
+                                         localName, type->GetWsdlName(), static_cast<int>(type->GetKind()));
+   return _childHandler.get();
+}
+
+bool DataObjectContextHandler::EndContext(std::string& error) {
+   if (_childHandler != nullptr)
+      StoreProperty();
+   bool isComplete = true;
+   while (GetProperty() != nullptr)
+      isComplete = SkipProperty(error) && isComplete;
+   if (_isArray) {
+      _value = nullptr;
+      _currentType = _declaredType;
+   }
+   return isComplete;
+}
+
+void DataObjectContextHandler::AbortContext(std::string& error) {
+   if (_childHandler != nullptr)
+      error +=
+         MessageFormatter::ASPrint("\nwhile parsing property \"%1\" of static type %2\n",
+                                   GetProperty()->GetWsdlName(), GetProperty()->GetType()->GetWsdlName());
+   error +=
+      MessageFormatter::ASPrint("\nwhile parsing serialized DataObject of type %1", _currentType->GetName());
+}
+
+void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
+   if (_isArray)
+      out = _array;
+   else
+      out = _value;
+}
+
+void DataObjectContextHandler::SetProperty(DataObject* object, DataProperty* property) {
+   Lumarin::Ref<Any> value;
+   GetAny(value);
+   property->SetObject(object, value);
+}
+
+FaultContextHandler::FaultContextHandler(Version* version, Type* type, bool isArray,
+                                         MissingFields& missingFields, TypedContextHandlerFactory* factory)
+   : TypedContextHandler(version, type, isArray, missingFields), _factory(factory) {
+   if (isArray)
+      Lumarin::NarrowToType<DataObjectType>(type)->CreateArrayInstance(_array);
+}
+
+ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, const char*,
+                                                          const char* localName, std::string& error) {
+   bool isFault = std::strcmp(localName, "fault") == 0;
+   if (!isFault && std::strcmp(localName, "localizedMessage") != 0) {
+      UnexpectedTagSeen(name, error);
+      return nullptr;
+   }
+   std::unique_ptr<TypedContextHandler>& handler = isFault ? _faultHandler : _messageHandler;
+   if (handler != nullptr) {
+      error += MessageFormatter::ASPrint("\nmultiple <%1> tags seen", localName);
+      return nullptr;
+   }
+   if (isFault)
+      handler = std::make_unique<DataObjectContextHandler>(_version, GetType<MethodFault>(), false,
+                                                           _missingFields, _factory);
+   else
+      handler.reset(CreateValueContextHandler(_version, GetType<std::string>(), false, _missingFields));
+   return handler.get();
+}
+
+bool FaultContextHandler::EndContext(std::string& error) {
+   if (_faultHandler == nullptr) {
+      error += "\nrequired <fault> tag not seen";
+      return false;
+   }
+   Lumarin::Ref<Any> fault;
+   _faultHandler->GetAny(fault);
+   _value = Lumarin::NarrowToType<MethodFault>(fault);
+   if (_messageHandler != nullptr) {
+      Lumarin::Ref<Any> message;
+      _messageHandler->GetAny(message);
+      _value->SetMsg(Lumarin::NarrowToType<Primitive<std::string>>(message)->GetValue());
+   }
+   if (_isArray) {
+      _array->CheckedAppend(_value);
+      _value = nullptr;
+   }
+   _faultHandler.reset();
+   _messageHandler.reset();
+   return true;
+}
+
+void FaultContextHandler::AbortContext(std::string& error) {
+   error += "\nwhile processing MethodFault";
+}
+
+void FaultContextHandler::GetAny(Lumarin::Ref<Any>& out) {
+   if (_isArray)
+      out = _array;
+   else
+      out = _value;
+}
+
+void FaultContextHandler::SetProperty(DataObject* object, DataProperty* property) {
+   Lumarin::Ref<Any> value;
+   GetAny(value);
+   property->SetObject(object, value);
+}
+
+AnyContextHandler::AnyContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields,
+                                     TypedContextHandlerFactory* factory)
+   : TypedContextHandler(version, type, isArray, missingFields),
+     _factory(factory),
+     _array(isArray ? new DataArray<Any>() : nullptr) {}
+
+bool AnyContextHandler::SetXsiType(const char* value, std::string& error) {
+   const char* name = GetLocalPart(value);
+   _xsiType = _type->GetWsdlName() == name ? _type : _factory->ResolveXsiType(_version, name, error);
+   return _xsiType != nullptr;
+}
+
+// The type is known when the first attribute comes, or the start.
+bool AnyContextHandler::ResolveValueHandler(std::string& error) {
+   if (_valueHandler != nullptr)
+      return true;
+   bool isUntyped = _type->GetKind() == Type::KIND_ANY;
+   if (isUntyped && (_xsiType == nullptr || _xsiType == _type)) {
+      error += "\nUnable to determine type of Any";
+      return false;
+   }
+   // Only data objects may be of another type than the declared one.
+   bool followsXsiType = isUntyped || (_xsiType != nullptr && _type->GetKind() == Type::KIND_DATA_OBJECT);
+   Type* type = followsXsiType ? _xsiType : _type;
+   _isArrayValue = type->GetKind() == Type::KIND_ARRAY;
+   _valueHandler.reset(_factory->CreateTypedContextHandler(_version, type, false, false, _missingFields));
+   if (_valueHandler == nullptr)
+      error +=
+         MessageFormatter::ASPrint("\nNo ContextHandler available for dynamic type %1", type->GetWsdlName());
+   return _valueHandler != nullptr;
+}
+
+bool AnyContextHandler::SetAttribute(const char* name, const char* namespaceUri, const char* localName,
+                                     const char* value, std::string& error) {
+   if (!ResolveValueHandler(error))
+      return false;
+   return _isArrayValue || !_valueHandler->UsesAttributes() ||
+          _valueHandler->SetAttribute(name, namespaceUri, localName, value, error);
+}
+
+bool AnyContextHandler::StartContext(std::string& error) {
+   return ResolveValueHandler(error) && (_isArrayValue || _valueHandler->StartContext(error));
+}
+
+ContextHandler* AnyContextHandler::SelectContextHandler(const char* name, const char* namespaceUri,
+                                                        const char* localName, std::string& error) {
+   return _isArrayValue ? _valueHandler.get()
+                        : _valueHandler->SelectContextHandler(name, namespaceUri, localName, error);
+}
+
+bool AnyContextHandler::HandleCharacters(const char* data, int length, std::string& error) {
+   return _isArrayValue || _valueHandler->HandleCharacters(data, length, error);
+}
+
+bool AnyContextHandler::EndContext(std::string& error) {
+   if (!_isArrayValue && !_valueHandler->EndContext(error))
+      return false;
+   _valueHandler->GetAny(_value);
+   if (_isArray) {
+      _array->Append(_value);
+      _value = nullptr;
+   }
+   _valueHandler.reset();
+   _xsiType = nullptr;
+   return true;
+}
+
+void AnyContextHandler::AbortContext(std::string& error) {
+   if (!_isArrayValue && _valueHandler != nullptr)
+      _valueHandler->AbortContext(error);
+   error += _xsiType == nullptr
+               ? "\nerror parsing Any value"
+               : MessageFormatter::ASPrint("\nerror parsing Any with xsiType %1", _xsiType->GetWsdlName());
+}
+
+void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {
+   if (_isArray)
+      out = _array;
+   else
+      out = _value;
+}
+
+void AnyContextHandler::SetProperty(DataObject* object, DataProperty* property) {
+   Lumarin::Ref<Any> value;
+   GetAny(value);
+   property->SetObject(object, value);
+}
+
+TypedContextHandler* TypedContextHandlerFactory::CreateTypedContextHandler(Version* version, Type* type, bool,
+                                                                           bool isPolymorphic,
+                                                                           MissingFields& missingFields) {
+   if (isPolymorphic)
+      return new AnyContextHandler(version, type, false, missingFields, this);
+   bool isArray = type->GetKind() == Type::KIND_ARRAY;
+   if (isArray)
+      type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
+   switch (type->GetKind()) {
+      case Type::KIND_ANY: return new AnyContextHandler(version, type, isArray, missingFields, this);
+      case Type::KIND_DATA_OBJECT:
+         return new DataObjectContextHandler(version, type, isArray, missingFields, this);
+      case Type::KIND_FAULT: return new FaultContextHandler(version, type, isArray, missingFields, this);
+      default: return CreateValueContextHandler(version, type, isArray, missingFields);
+   }
+}
+
+Type* TypedContextHandlerFactory::ResolveXsiType(Version* version, const char* name, std::string& error) {
+   if (std::strcmp(name, "LocalizedMethodFault") == 0)
+      return GetType<MethodFault>();
+   if (std::strcmp(name, "anyURI") == 0)
+      return GetType<Uri>();
+   try {
+      return version->GetWsdlType(name);
+   } catch (...) {
+      error += MessageFormatter::ASPrint("\nUnable to find specified dynamic type \"%1\"", name);
+      return nullptr;
+   }
+}
+
+}  // namespace SoapParse
+}  // namespace Tavor

@@ -1,0 +1,110 @@
+#pragma once
+
+// Reads a document in chunks and hands each element to a handler.
+//
+// The owner fills the parser's buffers from its own source and passes them on as they come:
+//
+//    parser.Start(&rootHandler);
+//    while ((count = reader->Read(parser.GetBuffer(), parser.GetBufferSize())) >= 0)
+//       if (!parser.ParseBuffer(count, false, error))
+//          return false;
+//    return parser.ParseBuffer(0, true, error);
+//
+// Documents may come from anybody: depth and number of elements are limited, entities are refused, and the
+// work grows in line with the size. Nothing is thrown for what a document holds. A failure ends the parse;
+// `error` then tells why, and for each open element what its handler was doing and where.
+
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "contextHandler.h"
+
+struct XML_ParserStruct;
+
+namespace Tavor {
+namespace SoapParse {
+
+class SAXLiteParser {
+public:
+   // A limit of 0 is none.
+   SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount);
+   SAXLiteParser(const SAXLiteParser&) = delete;
+   ~SAXLiteParser();
+
+   // Declares a prefix for the whole document. Before `Start`.
+   void PredefineNamespaceName(const char* prefix, const char* uri);
+   // The root handler chooses the handler of the document element, and is told of the document's end.
+   void Start(ContextHandler* rootHandler);
+
+   int GetBufferSize() const { return _bufferSize; }
+   char* GetBuffer();
+   // Parses what the owner wrote into the last buffer. After false the parser is done.
+   bool ParseBuffer(int length, bool isFinal, std::string& error);
+   // Ends the parse from outside, when there is no more to read.
+   void Abort(std::string& error);
+
+   // The last error that was one of syntax; "" for none.
+   const std::string& GetXmlErrorText() const { return _xmlErrorText; }
+   int GetXmlErrorLine() const { return _xmlErrorLine; }
+
+private:
+   struct Context {
+      long long line, column;  // of the start tag
+      ContextHandler* handler;
+      int declarations;  // how many namespaces the element declared
+   };
+   // A name taken apart. The texts are those of the document, or of the declarations in force.
+   struct Name {
+      const char* written;
+      const char* ns;
+      const char* local;
+   };
+   enum NameKind { ELEMENT, ATTRIBUTE };
+   struct Callbacks;  // where the XML library calls us
+
+   void Reset();
+   void StartElement(const char* name, const char** attributes);
+   void EndElement();
+   void Characters(const char* data, int length);
+   void RefuseEntity(const char* name);
+
+   bool CheckLimits();
+   bool DeclareNamespaces(const char** attributes, int& count);
+   bool RefuseNil(const char* element, const char** attributes);
+   bool ResolveName(const char* written, NameKind kind, Name& name);
+   const std::string* FindNamespace(std::string_view prefix) const;
+   void DropNamespaces(int count);
+   bool OpenContext(const Name& name, const char** attributes, int declarations);
+   bool CloseContext();
+   bool SetXsiType(const char** attributes, ContextHandler* handler);
+   bool SetAttributes(const char** attributes, ContextHandler* handler, bool areOfChild);
+
+   // Calls `call` and says whether it succeeded. What it throws becomes a message that names `operation`;
+   // only the one for an unknown exception has the brackets.
+   template<class Call>
+   bool Guard(const char* operation, const char* brackets, Call call);
+   void Fail(const std::string& message);
+   void Stop();
+   void FlushContexts();
+
+   XML_ParserStruct* const _parser;
+   const int _bufferSize;
+   const int _maxDepth;
+   const int _maxElementCount;
+   int _elementCount = 0;
+   std::string* _errorMessage = nullptr;  // while the parser runs
+   bool _hasBuffer = false;
+   bool _stopped = false;
+   std::vector<Context> _contexts;  // the root's, then one for each open element
+   // What each prefix stood for, the declaration in force last. "" is the default namespace.
+   std::map<std::string, std::vector<std::string>, std::less<>> _namespaces;
+   std::vector<const std::string*> _declaredPrefixes;  // in the order of declaration
+   const std::string* _defaultNamespace = nullptr;
+   std::string _xmlErrorText;
+   int _xmlErrorLine = 0;
+};
+
+}  // namespace SoapParse
+}  // namespace Tavor

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <cstring>
+
+namespace Tavor {
+namespace SoapParse {
+
+const char SOAP_ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope/";
+
+inline bool IsSoapElement(const char* namespaceUri, const char* localName, const char* expectedName) {
+   return std::strcmp(localName, expectedName) == 0 &&
+          std::strcmp(namespaceUri, SOAP_ENVELOPE_NAMESPACE) == 0;
+}
+
+}  // namespace SoapParse
+}  // namespace Tavor

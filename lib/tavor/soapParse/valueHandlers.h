@@ -1,0 +1,54 @@
+#pragma once
+
+// Handlers of the values that stand in an element as text: primitives, enumerations, references.
+//
+// Text is taken exactly as it comes, blanks included. In an array each element appends one item.
+
+#include <tavor/array.h>
+#include <tavor/managedType.h>
+
+#include "contextHandler.h"
+
+namespace Tavor {
+namespace SoapParse {
+
+// What they have in common: the text of the element.
+class TextContextHandler : public TypedContextHandler {
+public:
+   using TypedContextHandler::TypedContextHandler;
+
+   bool HandleCharacters(const char* data, int length, std::string& error) override;
+   const std::string& GetText() const { return _text; }
+
+protected:
+   std::string _text;
+};
+
+// A reference to a managed object: the text is its id, the attributes tell its type and its server.
+class MoRefContextHandler : public TextContextHandler {
+public:
+   MoRefContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields);
+
+   bool UsesAttributes() override { return true; }
+   bool SetAttribute(const char* name, const char* namespaceUri, const char* localName, const char* value,
+                     std::string& error) override;
+   bool EndContext(std::string& error) override;
+   void AbortContext(std::string& error) override;
+   void GetAny(Lumarin::Ref<Any>& out) override;
+   void SetProperty(DataObject* object, DataProperty* property) override;
+
+private:
+   ManagedObjectType* _declaredType;
+   ManagedObjectType* _currentType;
+   Lumarin::Optional<std::string> _serverGuid;
+   Lumarin::Ref<MoRef> _value;
+   Lumarin::Ref<DataArray<MoRef>> _array;
+};
+
+// The handler for a kind from boolean to managed object, of one value or of an array; null for any other
+// kind.
+TypedContextHandler* CreateValueContextHandler(Version* version, Type* type, bool isArray,
+                                               MissingFields& missingFields);
+
+}  // namespace SoapParse
+}  // namespace Tavor
