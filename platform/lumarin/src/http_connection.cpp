@@ -13,6 +13,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 
+#include "handler_call.h"
 #include "http_exchange.h"
 #include "http_request.h"
 #include "io_context.h"
@@ -234,14 +235,9 @@ void ConnectionImpl::Dispatch() {
    _inputDeadline = never;
    Ref<Response> response;
    CreateResponse(this, {operation == &RequestHandler::HandleHead, parser.IsOldVersion()}, response);
-   // Releasing the response afterwards answers for a handler that failed.
    QueuePoolWork([handler = std::move(handler), operation, request = _request, response = std::move(response),
                   logger = Ref<Service::Logger>(_owner->GetLogger())] {
-      ContainExceptions([&] { (handler.Get()->*operation)(request, response); },
-                        [&](const char* error) {
-                           LUMARIN_LOG(logger, Service::Logger::Error,
-                                       "Unhandled exception while serving %1: %2", request->GetUri(), error);
-                        });
+      CallHandler(logger, request->GetUri(), [&] { (handler.Get()->*operation)(request, response); });
    });
 }
 

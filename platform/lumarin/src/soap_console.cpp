@@ -12,6 +12,7 @@
 #include <lumarin/string_util.h>
 
 #include "file_descriptor.h"
+#include "handler_call.h"
 #include "pool_work.h"
 #include "soap_reply.h"
 
@@ -81,6 +82,7 @@ private:
 // envelope.
 class ConsoleReply : public EnvelopeReply {
 public:
+   explicit ConsoleReply(Service::Logger* logger) : _logger(logger) {}
    ~ConsoleReply() override { AnswerIfOpen(); }
 
    // Ready when the answer is written.
@@ -92,13 +94,13 @@ protected:
                                "\r\nContent-Type: text/xml\r\n\r\n";
       if (!WriteFully(STDOUT_FILENO, head.data(), head.size()) ||
           !WriteFully(STDOUT_FILENO, envelope.data(), envelope.size())) {
-         LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error, "Cannot write the answer: %1",
-                     std::strerror(errno));
+         LUMARIN_LOG(_logger, Service::Logger::Error, "Cannot write the answer: %1", std::strerror(errno));
       }
       _written.set_value();
    }
 
 private:
+   const Ref<Service::Logger> _logger;
    std::promise<void> _written;
 };
 
@@ -107,13 +109,14 @@ class ConsoleSession : public SessionMixin, public ObjectImpl {};
 class ConsoleSoapSvc : public virtual SoapSvc, public ObjectImpl {
 public:
    // The length of the body is that of the environment, or else all that comes.
-   explicit ConsoleSoapSvc(bool hasLength) : _hasLength(hasLength) {}
+   ConsoleSoapSvc(Service::Logger* logger, bool hasLength) : _logger(logger), _hasLength(hasLength) {}
 
    void SetHandler(SoapRequestHandler* handler) override { _handler = handler; }
    void Start() override;
    void Stop() override { _handler = nullptr; }
 
 private:
+   const Ref<Service::Logger> _logger;
    const bool _hasLength;
    Ref<SoapRequestHandler> _handler;
 };
@@ -127,11 +130,12 @@ void ConsoleSoapSvc::Start() {
                   : 0;
    }
    Ref<SoapRequest> request(new ConsoleRequest(length));
-   Ref<ConsoleReply> reply(new ConsoleReply);
+   Ref<ConsoleReply> reply(new ConsoleReply(_logger));
    Ref<Session> session(new ConsoleSession);
    std::future<void> written = reply->GetWritten();
-   QueuePoolWork([handler = _handler, request = std::move(request), reply = std::move(reply), session] {
-      handler->HandleRequest(request, reply, session);
+   QueuePoolWork([logger = _logger, handler = _handler, request = std::move(request),
+                  reply = std::move(reply), session] {
+      CallHandler(logger, "standard input", [&] { handler->HandleRequest(request, reply, session); });
    });
    written.wait();
    session->CloseSession();
@@ -139,12 +143,12 @@ void ConsoleSoapSvc::Start() {
 
 }  // namespace
 
-void CreateCgiSoapSvc(Service::Logger*, Ref<SoapSvc>& out) {
-   out = new ConsoleSoapSvc(true);
+void CreateCgiSoapSvc(Service::Logger* logger, Ref<SoapSvc>& out) {
+   out = new ConsoleSoapSvc(logger, true);
 }
 
-void CreateSoapSvcOnStdio(Service::Logger*, Ref<SoapSvc>& out) {
-   out = new ConsoleSoapSvc(false);
+void CreateSoapSvcOnStdio(Service::Logger* logger, Ref<SoapSvc>& out) {
+   out = new ConsoleSoapSvc(logger, false);
 }
 
 }  // namespace Soap

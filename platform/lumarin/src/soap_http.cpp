@@ -3,6 +3,7 @@
 
 #include <lumarin/string_util.h>
 
+#include "handler_call.h"
 #include "http_exchange.h"
 #include "pool_work.h"
 #include "soap_reply.h"
@@ -45,9 +46,6 @@ private:
    // Completes the read that was started, and those that its completion starts.
    void ServeReads();
 
-   template<class F>
-   void CallHandler(const F& call);
-
    struct Read {
       char* buffer = nullptr;
       int size = 0;
@@ -77,16 +75,8 @@ void HttpSoapRequest::ReadBody(char* buffer, int size, const ReadDone& done) {
 }
 
 void HttpSoapRequest::Serve(SoapRequestHandler* handler, Reply* reply, Session* session) {
-   CallHandler([&] { handler->HandleRequest(this, reply, session); });
+   CallHandler(_logger, _request->GetUri(), [&] { handler->HandleRequest(this, reply, session); });
    ServeReads();
-}
-
-template<class F>
-void HttpSoapRequest::CallHandler(const F& call) {
-   ContainExceptions(call, [this](const char* error) {
-      LUMARIN_LOG(_logger, Service::Logger::Error, "Unhandled exception while serving %1: %2",
-                  _request->GetUri(), error);
-   });
 }
 
 void HttpSoapRequest::ServeReads() {
@@ -115,7 +105,7 @@ void HttpSoapRequest::ServeReads() {
          std::lock_guard<std::mutex> lock(_mutex);
          read.done = std::move(_read.done);
       }
-      CallHandler([&] { read.done(this, error.get(), count); });
+      CallHandler(_logger, _request->GetUri(), [&] { read.done(this, error.get(), count); });
    }
 }
 

@@ -12,61 +12,13 @@
 #include <lumarin/string_util.h>
 #include <lumarin/thread.h>
 
-#include "raw_client.h"
+#include "http_fixture.h"
 
 namespace Lumarin {
 namespace Http {
 namespace {
 
 using testing::HasSubstr;
-
-typedef std::function<void(Request*, Response*)> Handler;
-
-// Serves every method with one function.
-class FunctionHandler : public virtual RequestHandler, public ObjectImpl {
-public:
-   explicit FunctionHandler(const Handler& handle) : _handle(handle) {}
-   void HandleDelete(Request* request, Response* response) override { _handle(request, response); }
-   void HandlePost(Request* request, Response* response) override { _handle(request, response); }
-   void HandleHead(Request* request, Response* response) override { _handle(request, response); }
-   void HandleGet(Request* request, Response* response) override { _handle(request, response); }
-   void HandlePut(Request* request, Response* response) override { _handle(request, response); }
-   void RegisterURIHandler(const std::string&, const UriHandler&) override {}
-   void UnregisterURIHandler(const std::string&) override {}
-   bool GetURIHandler(const std::string&, UriHandler&) override { return false; }
-
-private:
-   const Handler _handle;
-};
-
-class HttpServerTest : public testing::Test {
-protected:
-   HttpServerTest() {
-      System::CreateServerSocket("127.0.0.1", 0, _socket);
-      CreateHttpSvc(_socket, Service::GetDefaultLogger(), _service);
-   }
-   ~HttpServerTest() override { _service->Stop(); }
-
-   void Serve(const Handler& handler) {
-      _service->SetHandler(Ref<FunctionHandler>(new FunctionHandler(handler)));
-      _service->Start();
-   }
-   int GetPort() { return _socket->GetPort(); }
-
-   // One request on a connection of its own.
-   WireResponse Ask(const std::string& request, bool toHead = false) {
-      RawClient client(GetPort());
-      client.Send(request);
-      return client.Receive(toHead);
-   }
-
-   Ref<System::ServerSocket> _socket;
-   Ref<HttpSvc> _service;
-};
-
-void WriteText(Writer* writer, const std::string& text) {
-   writer->Write(text.data(), text.size());
-}
 
 std::string ReadAll(Reader* reader) {
    std::string text;
@@ -77,8 +29,6 @@ std::string ReadAll(Reader* reader) {
    }
    return text;
 }
-
-const char getRequest[] = "GET / HTTP/1.1\r\nHost: x\r\n\r\n";
 
 TEST_F(HttpServerTest, ShowsTheRequestAsItWasSent) {
    Serve([](Request* request, Response* response) {

@@ -99,7 +99,8 @@ private:
       char buffer[65536];
       const ssize_t count = recv(_socket, buffer, sizeof buffer, 0);
       if (count < 0) {
-         throw std::runtime_error(errno == EAGAIN ? "the server is silent" : "the server broke the connection");
+         throw std::runtime_error(errno == EAGAIN ? "the server is silent"
+                                                  : "the server broke the connection");
       }
       if (count > 0) {
          _received.append(buffer, count);

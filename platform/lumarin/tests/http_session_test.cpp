@@ -1,0 +1,137 @@
+#include <lumarin/http_server.h>
+
+#include <future>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "http_fixture.h"
+
+namespace Lumarin {
+namespace Http {
+namespace {
+
+const char browserCookie[] = "halden_debug_session";
+const char soapCookie[] = "halden_soap_session";
+
+class HttpSessionTest : public HttpServerTest {
+protected:
+   struct Visit {
+      int result;
+      Ref<Session> session;
+      std::string setCookie;
+   };
+
+   HttpSessionTest() {
+      Serve([this](Request* request, Response* response) {
+         _result = ResolveSession(request, request->GetUri().substr(1), response, _session);
+         response->Finish();
+      });
+   }
+   ~HttpSessionTest() override { SetSessionResolver(SessionResolver()); }
+
+   Visit Come(const std::string& cookieName, const std::string& cookies) {
+      WireResponse response = Ask("GET /" + cookieName + " HTTP/1.1\r\nCookie: " + cookies + "\r\n\r\n");
+      return {_result, std::move(_session), response.headers["set-cookie"]};
+   }
+
+private:
+   int _result = 0;
+   Ref<Session> _session;
+};
+
+std::string GetSecret(const std::string& setCookie) {
+   const std::size_t begin = setCookie.find('=') + 1;
+   return setCookie.substr(begin, setCookie.find(';') - begin);
+}
+
+TEST_F(HttpSessionTest, ACookieBringsTheClientBackToItsSession) {
+   const Visit first = Come(soapCookie, "a=b");
+   EXPECT_EQ(1, first.result);
+   EXPECT_THAT(first.setCookie,
+               testing::MatchesRegex("halden_soap_session=[0-9a-f]{32}; Path=/; HttpOnly; SameSite=Lax"));
+   const std::string secret = GetSecret(first.setCookie);
+   EXPECT_NE(secret, first.session->GetId());
+   EXPECT_NE(secret, first.session->GetSessionNonce());
+   Ref<System::BindingInfo> peer, own;
+   first.session->GetBindingInfo(typeid(System::TCPBindingInfo), peer, own);
+   EXPECT_THAT(peer->ToString(), testing::StartsWith("127.0.0.1:"));
+   EXPECT_EQ("127.0.0.1:" + std::to_string(GetPort()), own->ToString());
+
+   const Visit second = Come(soapCookie, "a=b; halden_soap_session=old; halden_soap_session=" + secret);
+   EXPECT_EQ(0, second.result);
+   EXPECT_TRUE(second.session == first.session);
+   EXPECT_EQ("", second.setCookie);
+   EXPECT_TRUE(Come(browserCookie, "halden_debug_session=" + secret).session == first.session);
+
+   first.session->CloseSession();
+   const Visit third = Come(soapCookie, "halden_soap_session=" + secret);
+   EXPECT_EQ(1, third.result);
+   EXPECT_NE(secret, GetSecret(third.setCookie)) << "a client must not choose its secret";
+}
+
+TEST_F(HttpSessionTest, TheHostMayResolveSessionsItself) {
+   SetSessionResolver([](Request*, const std::string&, Response*, Ref<Session>&) { return 2; });
+   EXPECT_EQ(2, Come(soapCookie, "").result);
+   SetSessionResolver(SessionResolver());
+   EXPECT_EQ(1, Come(soapCookie, "").result);
+}
+
+class User : public virtual SessionAuthData, public ObjectImpl {
+public:
+   void SessionClosed() override {}
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+   std::string GetUser() override { return "eve"; }
+};
+
+// Many clients that never come back; one connection stands for all of them.
+void Flood(int port, int count) {
+   RawClient client(port);
+   for (int i = 0; i < count; i += 100) {
+      for (int j = 0; j < 100; ++j) {
+         client.Send("GET /halden_soap_session HTTP/1.1\r\n\r\n");
+      }
+      for (int j = 0; j < 100; ++j) {
+         client.Receive();
+      }
+   }
+}
+
+bool IsOpen(Session* session) {
+   Ref<Session> found;
+   return GetSessionManager()->GetSession(session->GetId(), found);
+}
+
+TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
+   const Visit user = Come(soapCookie, ""), idler = Come(soapCookie, "");
+   user.session->SetAuthData(Ref<User>(new User));
+
+   std::promise<Ref<Response>> opened;
+   Ref<Session> visitor;
+   Ref<System::ServerSocket> socket;
+   System::CreateServerSocket("127.0.0.1", 0, socket);
+   Ref<HttpSvc> other;
+   CreateHttpSvc(socket, nullptr, other);
+   other->SetHandler(Ref<FunctionHandler>(new FunctionHandler([&](Request* request, Response* response) {
+      ResolveSession(request, soapCookie, response, visitor);
+      opened.set_value(response);
+   })));
+   other->Start();
+   RawClient waiting(socket->GetPort());
+   waiting.Send(getRequest);
+   Ref<Response> response = opened.get_future().get();
+
+   Flood(GetPort(), 10100);
+   EXPECT_TRUE(IsOpen(user.session));
+   EXPECT_TRUE(IsOpen(visitor));
+   EXPECT_FALSE(IsOpen(idler.session));
+
+   response->Finish();
+   EXPECT_EQ(200, waiting.Receive().status);
+   Flood(GetPort(), 10100);
+   EXPECT_FALSE(IsOpen(visitor));
+}
+
+}  // namespace
+}  // namespace Http
+}  // namespace Lumarin

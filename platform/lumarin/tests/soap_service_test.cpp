@@ -1,0 +1,309 @@
+#include <lumarin/soap.h>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <functional>
+#include <future>
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <lumarin/thread.h>
+
+#include "http_fixture.h"
+
+namespace Lumarin {
+namespace Soap {
+namespace {
+
+const std::string envelopeStart =
+   "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+   "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
+   " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
+   " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
+   " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
+   "<soapenv:Body>\n";
+const std::string envelopeEnd = "\n</soapenv:Body>\n</soapenv:Envelope>";
+
+std::string FaultText(const std::string& text) {
+   return envelopeStart + "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>" + text +
+          "</faultstring><detail><InvalidRequestFault xsi:type=\"InvalidRequest\"></InvalidRequestFault>"
+          "</detail></soapenv:Fault>" +
+          envelopeEnd;
+}
+
+// What became of a request: its whole body, or why it could not be read.
+typedef std::function<void(const std::string& body, const std::string& error, Reply* reply)> Answer;
+
+// Reads a request as the dispatcher of calls does: each read is started under a lock that its completion
+// takes.
+class Reading : public ObjectImpl {
+public:
+   Reading(Reply* reply, const Answer& answer) : _reply(reply), _answer(answer) {}
+   void Start(SoapRequest* request) {
+      std::lock_guard<std::mutex> lock(_mutex);
+      request->ReadBody(_buffer, sizeof _buffer, MakeFunctor(this, &Reading::Done));
+   }
+
+private:
+   void Done(SoapRequest* request, Exception* error, int count) {
+      std::lock_guard<std::mutex> lock(_mutex);
+      if (error || count <= 0) {
+         return _answer(_body, error ? error->GetMessage() : "", _reply);
+      }
+      _body.append(_buffer, count);
+      request->ReadBody(_buffer, sizeof _buffer, MakeFunctor(this, &Reading::Done));
+   }
+
+   const Ref<Reply> _reply;
+   const Answer _answer;
+   std::mutex _mutex;
+   char _buffer[10];
+   std::string _body;
+};
+
+class ReadingHandler : public virtual SoapRequestHandler, public ObjectImpl {
+public:
+   explicit ReadingHandler(const Answer& answer) : _answer(answer) {}
+   void HandleRequest(SoapRequest* request, Reply* reply, Session* session) override {
+      EXPECT_NE(nullptr, session);
+      std::string soapAction = "none", userAgent = "none";
+      request->GetSoapAction(soapAction);
+      request->GetUserAgent(userAgent);
+      {
+         std::lock_guard<std::mutex> lock(_mutex);
+         _headers = soapAction + " " + userAgent;
+      }
+      Ref<Reading>(new Reading(reply, _answer))->Start(request);
+   }
+
+   // The last request's SOAPAction and User-Agent.
+   std::string GetHeaders() {
+      std::lock_guard<std::mutex> lock(_mutex);
+      return _headers;
+   }
+
+private:
+   const Answer _answer;
+   std::mutex _mutex;
+   std::string _headers;
+};
+
+void Echo(const std::string& body, const std::string& error, Reply* reply) {
+   if (!error.empty()) {
+      return reply->SendFault(0, error, "", nullptr);
+   }
+   Http::WriteText(reply, body);
+   reply->EndReply();
+}
+
+class SoapServiceTest : public Http::HttpServerTest {
+protected:
+   void Serve(const std::string& path, const Answer& answer) {
+      CreateSoapSvcOnHttp(Service::GetDefaultLogger(), _service, path, _soap);
+      _handler = new ReadingHandler(answer);
+      _soap->SetHandler(_handler);
+      _soap->Start();
+   }
+   static std::string Post(const std::string& address, const std::string& body) {
+      return "POST " + address + " HTTP/1.1\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
+             body;
+   }
+
+   Ref<SoapSvc> _soap;
+   Ref<ReadingHandler> _handler;
+};
+
+TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
+   const struct {
+      const char* name;
+      Answer answer;
+      int status;
+      std::string text;
+   } cases[] = {
+      {"result", Echo, 200, envelopeStart + "<a/>" + envelopeEnd},
+      {"fault in place of half a result",
+       [](const std::string&, const std::string&, Reply* reply) {
+          Http::WriteText(reply, "<half>");
+          reply->BeginFaultReply();
+          Http::WriteText(reply, "<soapenv:Fault/>");
+          reply->EndFaultReply();
+       },
+       500, envelopeStart + "<soapenv:Fault/>" + envelopeEnd},
+      {"whole fault",
+       [](const std::string&, const std::string&, Reply* reply) {
+          Http::WriteText(reply, "<half>");
+          reply->SendFault(0, "a < b & c", "", nullptr);
+          reply->EndReply();
+          reply->SendFault(0, "too late", "", nullptr);
+       },
+       500, FaultText("a &lt; b &amp; c")},
+      {"no end",
+       [](const std::string&, const std::string&, Reply* reply) { Http::WriteText(reply, "<half>"); }, 500,
+       FaultText("The request ended without a reply")},
+      {"exception", [](const std::string&, const std::string&, Reply*) { throw 42; }, 500,
+       FaultText("The request ended without a reply")},
+   };
+   for (const auto& item : cases) {
+      SCOPED_TRACE(item.name);
+      Serve("/sdk", item.answer);
+      WireResponse response = Ask(Post("/sdk", "<a/>"));
+      EXPECT_EQ(item.status, response.status);
+      EXPECT_EQ("text/xml; charset=utf-8", response.headers["content-type"]);
+      EXPECT_EQ(item.text, response.body);
+      _soap->Stop();
+   }
+}
+
+TEST_F(SoapServiceTest, ServesItsPathAndWhatLiesBelow) {
+   Serve("/sdk", Echo);
+   const struct {
+      std::string request;
+      int status;
+   } cases[] = {
+      {Post("/sdk", ""), 200},
+      {Post("/sdk/", ""), 200},
+      {Post("/sdk/x?y=/z", ""), 200},
+      {Post("/sdk?x", ""), 200},
+      {Post("/sdkx", ""), 404},
+      {Post("/", ""), 404},
+      {"GET /sdk HTTP/1.1\r\n\r\n", 405},
+      {"PUT /sdk HTTP/1.1\r\n\r\n", 405},
+      {"GET /service HTTP/1.1\r\n\r\n", 404},
+   };
+   for (const auto& item : cases) {
+      EXPECT_EQ(item.status, Ask(item.request).status) << item.request;
+   }
+
+   // The number of the run tells clients that the server was started anew.
+   const std::string infoRequest = "GET /sdk/service HTTP/1.1\r\n\r\n";
+   WireResponse info = Ask(infoRequest);
+   EXPECT_EQ("text/xml; charset=utf-8", info.headers["content-type"]);
+   EXPECT_EQ(0u, info.headers.count("set-cookie"));
+   EXPECT_THAT(info.body,
+               testing::MatchesRegex("<\\?xml version=\"1.0\" encoding=\"UTF-8\"\\?><service><instanceId>"
+                                     "[-0-9a-f]{36}</instanceId></service>"));
+   EXPECT_EQ(info.body, Ask(infoRequest).body);
+   _soap->Start();
+   EXPECT_NE(info.body, Ask(infoRequest).body);
+}
+
+TEST_F(SoapServiceTest, TellsWhenNoSessionCanBeHad) {
+   Serve("", Echo);
+   for (auto [result, status] : {std::pair(-1, 503), std::pair(2, 401)}) {
+      const int given = result;
+      Http::SetSessionResolver(
+         [given](Http::Request*, const std::string&, Http::Response*, Ref<Session>&) { return given; });
+      EXPECT_EQ(status, Ask(Post("/any/where", "")).status);
+   }
+   Http::SetSessionResolver(Http::SessionResolver());
+   EXPECT_EQ(200, Ask(Post("/any/where", "")).status);
+   EXPECT_EQ(200, Ask("GET /any/service HTTP/1.1\r\n\r\n").status);
+}
+
+TEST_F(SoapServiceTest, ReadsSlowBodiesWithoutWaiting) {
+   Serve("/", Echo);
+   const int count = 50;
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < count; ++i) {
+      clients.push_back(std::make_unique<RawClient>(GetPort()));
+      clients.back()->Send("POST / HTTP/1.1\r\nSOAPAction: \"urn:a\"\r\nContent-Length: 36\r\n\r\n");
+   }
+   for (const std::string piece : {"<a>", "0123456789", "0123456789", "012345678", "</a>"}) {
+      for (auto& client : clients) {
+         client->Send(piece);
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+   }
+   for (auto& client : clients) {
+      EXPECT_EQ(envelopeStart + "<a>01234567890123456789012345678</a>" + envelopeEnd, client->Receive().body);
+   }
+   EXPECT_EQ("\"urn:a\" none", _handler->GetHeaders());
+}
+
+TEST_F(SoapServiceTest, TellsOfBodiesThatEndTooEarly) {
+   Serve("/", Echo);
+   RawClient client(GetPort());
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 36\r\n\r\n<a>0123456789");
+   client.EndSending();
+   WireResponse response = client.Receive();
+   EXPECT_EQ(500, response.status);
+   EXPECT_EQ(FaultText("The client hung up in the middle of its request"), response.body);
+}
+
+// Runs a service on pipes in the place of standard input and output.
+std::string RunOnConsole(SoapSvc* service, const std::string& input) {
+   int in[2], out[2];
+   EXPECT_EQ(0, pipe(in) + pipe(out));
+   EXPECT_EQ(static_cast<ssize_t>(input.size()), write(in[1], input.data(), input.size()));
+   close(in[1]);
+   std::fflush(stdout);
+   const int ownInput = dup(STDIN_FILENO), ownOutput = dup(STDOUT_FILENO);
+   dup2(in[0], STDIN_FILENO);
+   dup2(out[1], STDOUT_FILENO);
+   service->Start();
+   dup2(ownInput, STDIN_FILENO);
+   dup2(ownOutput, STDOUT_FILENO);
+   for (int file : {in[0], out[1], ownInput, ownOutput}) {
+      close(file);
+   }
+   std::string text(65536, '\0');
+   text.resize(read(out[0], &text[0], text.size()));
+   close(out[0]);
+   return text;
+}
+
+TEST(SoapConsoleTest, ServesOneRequest) {
+   const std::string okHead = "Status: 200 OK\r\nContent-Type: text/xml\r\n\r\n";
+   const std::string faultHead = "Status: 500 Internal Server Error\r\nContent-Type: text/xml\r\n\r\n";
+   Ref<ReadingHandler> handler(new ReadingHandler(Echo));
+   Ref<SoapSvc> cgi, stdio;
+   CreateCgiSoapSvc(Service::GetDefaultLogger(), cgi);
+   CreateSoapSvcOnStdio(Service::GetDefaultLogger(), stdio);
+   cgi->SetHandler(handler);
+   stdio->SetHandler(handler);
+
+   EXPECT_EQ(okHead + envelopeStart + "<a>0123456789</a>" + envelopeEnd,
+             RunOnConsole(stdio, "<a>0123456789</a>"));
+   EXPECT_EQ("none none", handler->GetHeaders());
+
+   setenv("CONTENT_LENGTH", "17", 1);
+   setenv("HTTP_SOAPACTION", "urn:a", 1);
+   setenv("HTTP_USER_AGENT", "test/1", 1);
+   EXPECT_EQ(okHead + envelopeStart + "<a>0123456789</a>" + envelopeEnd,
+             RunOnConsole(cgi, "<a>0123456789</a>not of the request"));
+   EXPECT_EQ("urn:a test/1", handler->GetHeaders());
+   EXPECT_EQ(faultHead + FaultText("The request ends before its stated length"), RunOnConsole(cgi, "<a>01"));
+   for (const char* name : {"CONTENT_LENGTH", "HTTP_SOAPACTION", "HTTP_USER_AGENT"}) {
+      unsetenv(name);
+   }
+}
+
+TEST(SoapBodyTest, FindsTheCall) {
+   Ref<Reader> reader;
+   Ref<Xml::ElementNode> call;
+   Ref<Xml::Node> document;
+   std::string ns;
+   const auto parse = [&](const std::string& text) {
+      CreateStringReader(text, reader);
+      ParseSoapBody(Service::GetDefaultLogger(), reader, call, document, ns);
+   };
+   const std::string start = "<e:Envelope xmlns:e='http://schemas.xmlsoap.org/soap/envelope/'>";
+   parse(start + "<e:Header><x/></e:Header>\n<e:Body>\n <Login xmlns='urn:demo'/><x/></e:Body></e:Envelope>");
+   EXPECT_EQ("Login", call->GetName());
+   EXPECT_EQ("urn:demo", ns);
+   EXPECT_TRUE(NarrowToType<Xml::Document>(document) != nullptr);
+
+   EXPECT_THROW(parse(start + "<e:Body>"), Xml::XMLParseException);
+   for (const std::string text : {"<Envelope><Body><x/></Body></Envelope>", "<x/>"}) {
+      EXPECT_THROW(parse(text), InvalidArgumentException) << text;
+   }
+   EXPECT_THROW(parse(start + "<Body><x/></Body></e:Envelope>"), InvalidArgumentException);
+   EXPECT_THROW(parse(start + "<e:Body> </e:Body></e:Envelope>"), InvalidArgumentException);
+}
+
+}  // namespace
+}  // namespace Soap
+}  // namespace Lumarin
