@@ -80,7 +80,8 @@ public:
    Lumarin::Ref<Lumarin::Session> _session;
    Lumarin::Ref<RequestContext> _requestContext;
    Lumarin::Ref<ActivationResponse> _response;
-   // Set by an operation that will complete the response itself, later and perhaps from another thread.
+   // Set by an operation that will complete the response itself, later and perhaps from another thread. It
+   // holds the activation until then.
    bool _completedLater;
    // What must live as long as the activation.
    boost::unordered_set<Lumarin::Ref<Lumarin::Object>> _keptAlive;

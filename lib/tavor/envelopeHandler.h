@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+#include <lumarin/log.h>
+#include <lumarin/soap.h>
+
+#include <tavor/server.h>
+#include <tavor/version.h>
+
+namespace Tavor {
+
+// One served version: how requests name it, and who gets its calls.
+class EnvelopeHandlerImpl : public virtual Lumarin::Soap::BodyHandler, public Lumarin::ObjectImpl {
+public:
+   // Throws `NotFoundException` for a null version.
+   EnvelopeHandlerImpl(Version* version, AdapterServer* server, Lumarin::Service::Logger* logger,
+                       const std::string& serverGuid, bool disabled);
+
+   // Fills in the namespace in any case. True when requests reach the version by it alone: versions with an
+   // id are reached by their URI, legacy ones both ways.
+   bool GetSupportedNamespace(std::string& out) override;
+   bool GetSupportedVersionUri(std::string& out) override;
+   bool IsDisabled() override { return _disabled; }
+
+   AdapterServer* GetServer() const { return _server; }
+   Lumarin::Service::Logger* GetLogger() const { return _logger; }
+   Version* GetVersion() const { return _version; }
+   const std::string& GetServerGuid() const { return _serverGuid; }
+
+private:
+   const Lumarin::Ref<AdapterServer> _server;
+   const Lumarin::Ref<Lumarin::Service::Logger> _logger;
+   const Lumarin::Ref<Version> _version;
+   const std::string _serverGuid;
+   const bool _disabled;
+};
+
+}  // namespace Tavor

@@ -1,0 +1,169 @@
+#include <map>
+
+#include <lumarin/exception.h>
+#include <lumarin/panic.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/privChecker.h>
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Authorize::AuthEntity;
+
+const char* const SOURCE = "lib/tavor/privChecker";
+
+const char READ_PRIVILEGE[] = "System.Read";
+const char VIEW_PRIVILEGE[] = "System.View";
+
+std::string GetPrivilege(DataField* field) {
+   const std::string& privilegeId = field->GetPrivilegeId();
+   return privilegeId.empty() ? READ_PRIVILEGE : privilegeId;
+}
+
+}  // namespace
+
+PrivilegeChecker::PrivilegeChecker(AuthEntityResolver* resolver, bool enabled)
+   : _resolver(resolver),
+     _authorizeManager(Lumarin::Authorize::AuthorizeManager::GetInstance()),
+     _appModelProvider(Lumarin::Authorize::AuthorizeManager::GetAppModelProvider()),
+     _enabled(enabled) {}
+
+bool PrivilegeChecker::Validate(Activation* activation) {
+   if (!_enabled)
+      return true;
+   LUMARIN_ASSERT(activation != nullptr, "activation != __null", SOURCE);
+   MoRef* target = activation->_target;
+   Lumarin::Session* session = activation->_session;
+   bool isPrivate;
+   if (!IsMoIdAllowedForSession(target->GetId(), session, isPrivate)) {
+      activation->_response->SetError(new Fault::ManagedObjectNotFound(target));
+      return false;
+   }
+
+   Lumarin::Ref<AuthEntity> targetEntity;
+   ManagedObjectType* realType;
+   bool hasOwnEntity;
+   try {
+      hasOwnEntity = _resolver->GetAuthEntity(target, targetEntity);
+      realType = _resolver->GetRealType(target);
+   } catch (const Lumarin::NotFoundException&) {
+      return RefuseMissingTarget(activation);
+   }
+   LUMARIN_ASSERT(realType != nullptr, "realType != __null", SOURCE);
+   if (!hasOwnEntity)
+      _appModelProvider->GetDefaultEntity(targetEntity);
+   std::string methodPrivilege = activation->_method->GetPrivilegeId(realType);
+   if (methodPrivilege.empty() || methodPrivilege == "dynamic")
+      methodPrivilege = READ_PRIVILEGE;
+
+   std::vector<Check> wanted;
+   GetArgumentEntityChecks(activation->_method, activation->_arguments, wanted);
+   std::vector<Check> checks;  // those that are made, in the order of `entityChecks`
+   Lumarin::Authorize::AuthorizeManager::CheckList entityChecks;
+   std::map<std::string, Lumarin::Ref<AuthEntity>> entities;  // by object id; null for none
+   for (const Check& check : wanted) {
+      auto found = entities.find(check.object->GetId());
+      if (found == entities.end()) {
+         Lumarin::Ref<AuthEntity> entity;
+         try {
+            if (!_resolver->GetAuthEntity(check.object, entity))
+               entity = nullptr;
+         } catch (const Lumarin::NotFoundException&) {
+            entity = nullptr;  // the method itself will meet the missing object
+         }
+         found = entities.emplace(check.object->GetId(), entity).first;
+      }
+      if (found->second != nullptr) {
+         checks.push_back(check);
+         entityChecks.emplace_back(found->second, check.privilegeId);
+      }
+   }
+   // Who may read the arguments may call a method that only reads, on an object without rights of its own.
+   bool argumentsDecide = !checks.empty() && !hasOwnEntity && methodPrivilege == READ_PRIVILEGE;
+   if (!isPrivate && !argumentsDecide) {
+      checks.push_back({target, methodPrivilege});
+      entityChecks.emplace_back(targetEntity, methodPrivilege);
+   }
+
+   int failedIndex = 0;
+   if (_authorizeManager->HasEntityPrivilegeList(session, entityChecks, failedIndex))
+      return true;
+   const Check& failed = checks.at(failedIndex);
+   Lumarin::Ref<MethodFault> fault;
+   _resolver->CreateAccessFault(failed.object, failed.privilegeId, _authorizeManager->HasRootAccess(session),
+                                fault);
+   activation->_response->SetError(fault);
+   return false;
+}
+
+// Only who sees everything learns that an object is missing; to others it looks like one that they may not
+// see.
+bool PrivilegeChecker::RefuseMissingTarget(Activation* activation) {
+   Lumarin::Ref<MethodFault> fault;
+   if (_authorizeManager->HasRootAccess(activation->_session))
+      fault = new Fault::ManagedObjectNotFound(activation->_target);
+   else
+      _resolver->CreateAccessFault(activation->_target, VIEW_PRIVILEGE, false, fault);
+   activation->_response->SetError(fault);
+   return false;
+}
+
+// An older client leaves out required parameters that its version doesn't know: they are null here.
+void PrivilegeChecker::GetArgumentEntityChecks(ManagedMethod* method,
+                                               const Lumarin::RefVector<Any>& arguments,
+                                               std::vector<Check>& out) {
+   Lumarin::RefVector<DataField> parameters;
+   method->GetParameters(parameters);
+   for (std::size_t i = 0; i < parameters.size(); i++)
+      if (arguments[i] != nullptr)
+         AddChecks(arguments[i], parameters[i]->GetType(), GetPrivilege(parameters[i]), true, out);
+}
+
+// For a value of the declared type. References in it need the privilege of their field.
+void PrivilegeChecker::AddChecks(Any* value, Type* type, const std::string& privilegeId, bool isArgument,
+                                 std::vector<Check>& out) {
+   switch (type->GetKind()) {
+      case Type::KIND_MANAGED_OBJECT:
+         out.push_back({Lumarin::NarrowToType<MoRef>(value), privilegeId});
+         break;
+      case Type::KIND_DATA_OBJECT: AddDOReadChecks(Lumarin::NarrowToType<DataObject>(value), out); break;
+      case Type::KIND_ARRAY: {
+         Type* itemType = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
+         bool isOfReferences = itemType->GetKind() == Type::KIND_MANAGED_OBJECT;
+         if (itemType->GetKind() != Type::KIND_DATA_OBJECT && !(isOfReferences && isArgument))
+            break;
+         DataArrayBase* array = Lumarin::NarrowToType<DataArrayBase>(value);
+         for (int i = 0; i < array->GetLength(); i++)
+            if (array->GetAt(i) != nullptr)
+               AddChecks(array->GetAt(i), itemType, privilegeId, isArgument, out);
+         break;
+      }
+      default: break;
+   }
+}
+
+void PrivilegeChecker::AddDOReadChecks(DataObject* object, std::vector<Check>& out) {
+   for (const Lumarin::Ref<DataProperty>& property : object->_GetDataType()->GetProperties()) {
+      Type* type = property->GetType();
+      bool mayRefer = type->GetKind() == Type::KIND_MANAGED_OBJECT ||
+                      type->GetKind() == Type::KIND_DATA_OBJECT || type->GetKind() == Type::KIND_ARRAY;
+      if (!mayRefer || property->IsLink())
+         continue;
+      Lumarin::Ref<Any> value;
+      property->GetObject(object, value);
+      if (value != nullptr)
+         AddChecks(value, type, GetPrivilege(property), false, out);
+   }
+}
+
+bool PrivilegeChecker::CheckEntityPrivilege(MoRef* object, Lumarin::Session* session,
+                                            const std::string& privilegeId) {
+   if (!_enabled)
+      return true;
+   Lumarin::Ref<AuthEntity> entity;
+   _resolver->GetAuthEntity(object, entity);
+   return _authorizeManager->HasEntityPrivilege(session, entity, privilegeId);
+}
+
+}  // namespace Tavor

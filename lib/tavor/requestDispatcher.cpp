@@ -1,0 +1,160 @@
+#include "requestDispatcher.h"
+
+#include <lumarin/exception.h>
+#include <lumarin/format.h>
+#include <lumarin/panic.h>
+
+#include <qadel/core/faults.h>
+
+namespace Tavor {
+namespace {
+
+using Lumarin::MessageFormatter;
+using Lumarin::Service::Logger;
+
+const int CHUNK_SIZE = 8172;
+
+}  // namespace
+
+RequestDispatcher::RequestDispatcher(Lumarin::Soap::SoapRequest* request, Lumarin::Soap::Reply* reply,
+                                     Lumarin::Session* session, Logger* logger, const RequestLimits& limits)
+   : _request(request),
+     _reply(reply),
+     _session(session),
+     _logger(logger),
+     _limits(limits),
+     _requestText(new std::string()),
+     _contextHandler(_parsed),
+     _parser(new SoapParse::SAXLiteParser(CHUNK_SIZE, limits.maxDepth, limits.maxElements)) {
+   CreateRequestContext(_parsed.requestContext);
+   std::string userAgent;
+   request->GetUserAgent(userAgent);
+   _parsed.requestContext->SetUserAgent(userAgent);
+}
+
+void RequestDispatcher::Start(const VersionSelector& selectVersion) {
+   _selectVersion = selectVersion;
+   _parsed.selectVersion = [this] { return SelectVersion(); };
+   _parser->Start(&_contextHandler);
+   StartNextRead();
+}
+
+void RequestDispatcher::StartNextRead() {
+   _nextBuffer = _parser->GetBuffer();
+   LUMARIN_ASSERT(_nextBuffer != nullptr, "_nextBuffer != __null", "lib/tavor/RequestDispatcher");
+   try {
+      _request->ReadBody(_nextBuffer, CHUNK_SIZE, Lumarin::MakeFunctor(this, &RequestDispatcher::ReadDone));
+   } catch (const Lumarin::Exception& e) {
+      AbortRequest(MessageFormatter::ASPrint("Failed to read next part of request: %1", e));
+   }
+}
+
+void RequestDispatcher::ReadDone(Lumarin::Soap::SoapRequest*, Lumarin::Exception* error, int count) {
+   if (error != nullptr)
+      AbortRequest(MessageFormatter::ASPrint("Unexpected error reading SOAP request: %1", *error));
+   else if (!ParseChunk(count))
+      InvalidClientRequest();
+   else if (count > 0)
+      StartNextRead();
+   else
+      InvokeManagedMethod();
+}
+
+// A count of 0 or less is the end of the request.
+bool RequestDispatcher::ParseChunk(int count) {
+   if (count <= 0)
+      return _parser->ParseBuffer(0, true, _error);
+   _bytesRead += count;
+   if (_limits.maxDocSize > 0 && _bytesRead > _limits.maxDocSize) {
+      _error += MessageFormatter::ASPrint("length of HTTP request body exceeds configured maximum %1",
+                                          _limits.maxDocSize);
+      return false;
+   }
+   // The parser may change its buffer, and only after the header it is known whether the text is needed.
+   bool keepsText = _parsed.wssSeen || _response == nullptr;
+   if (keepsText)
+      _requestText->append(_nextBuffer, count);
+   return _parser->ParseBuffer(count, false, _error);
+}
+
+// Called by the parser when it comes to the call.
+bool RequestDispatcher::SelectVersion() {
+   Lumarin::Optional<std::string> versionUri;
+   auto found = _parsed.versionUris.find(_parsed.bodyNamespace);
+   if (found != _parsed.versionUris.end())
+      versionUri.Set(found->second);
+   VersionSelector select = std::move(_selectVersion);
+   if (!select(versionUri, _parsed.bodyNamespace, _request, _envelopeHandler, _error))
+      return false;
+   _parsed.version = _envelopeHandler->GetVersion();
+   _response = new SoapActivationResponseImpl(_parsed.version, _reply, _logger, _session,
+                                              _parsed.requestContext, _envelopeHandler->GetServerGuid());
+   if (!_parsed.wssSeen)
+      std::string().swap(*_requestText);
+   return true;
+}
+
+void RequestDispatcher::InvokeManagedMethod() {
+   _parser = nullptr;
+   _request = nullptr;
+   ManagedMethod* method = _parsed.method;
+   if (_logger->IsEnabled(Logger::Trace))
+      LUMARIN_LOG(_logger, Logger::Trace, "Received soap request from [%1]: %2", GetPeerName(),
+                  method->GetName());
+   try {
+      _response->SetMethod(method, _parsed.plainName);
+      Lumarin::Ref<Activation> activation(new Activation(_parsed.moRef, method, _parsed.arguments, _session,
+                                                         _parsed.requestContext, _response, _parsed.version,
+                                                         _requestText, _limits.clockTolerance));
+      if (method->IsTask() && _parsed.plainName)
+         _envelopeHandler->GetServer()->Invoke(activation);
+      else
+         _envelopeHandler->GetServer()->Invoke_Task(activation);
+   } catch (const MethodFault::Exception& e) {
+      SendError(e.GetFault());
+   } catch (const std::exception& e) {
+      Lumarin::Ref<Fault::SystemError> fault(new Fault::SystemError("Internal error"));
+      fault->SetMsg(e.what());
+      SendError(fault);
+   }
+}
+
+void RequestDispatcher::AbortRequest(const std::string& reason) {
+   _error += reason;
+   _parser->Abort(_error);
+   InvalidClientRequest();
+}
+
+void RequestDispatcher::InvalidClientRequest() {
+   LUMARIN_LOG(_logger, Logger::Error, "%1", _error);
+   if (_response != nullptr) {
+      Lumarin::Ref<Fault::InvalidRequest> fault(new Fault::InvalidRequest());
+      fault->SetMsg(_error);
+      SendError(fault);
+      return;
+   }
+   try {
+      _reply->SendFault(0, _error, "", nullptr);
+   } catch (...) {
+      // The client has gone.
+   }
+}
+
+void RequestDispatcher::SendError(MethodFault* fault) {
+   try {
+      _response->SetError(fault);
+   } catch (const std::exception& e) {
+      LUMARIN_LOG(_logger, Logger::Error, "Failed to send response to the client: %1", e.what());
+   }
+}
+
+std::string RequestDispatcher::GetPeerName() const {
+   const std::string user = _session->GetUserBinding();
+   if (!user.empty())
+      return user;
+   Lumarin::Ref<Lumarin::System::BindingInfo> peer, own;
+   _session->GetBindingInfo(typeid(Lumarin::System::TCPBindingInfo), peer, own);
+   return peer == nullptr ? std::string() : peer->ToString();
+}
+
+}  // namespace Tavor

@@ -1,0 +1,257 @@
+#include <atomic>
+#include <deque>
+#include <vector>
+
+#include <lumarin/app.h>
+#include <lumarin/exception.h>
+#include <lumarin/lock.h>
+#include <lumarin/panic.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/impersonate.h>
+#include <tavor/propertyProvider.h>
+#include <tavor/server.h>
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Service::Logger;
+
+const char* const SOURCE = "lib/tavor/server";
+
+const int CURRENT_ACTIVATION = Lumarin::System::ReserveTlsKey();
+
+std::atomic<AdapterServer*> installedServer{nullptr};  // with a reference; not released at exit
+
+Logger* GetLogger() {
+   return Lumarin::Service::GetApp()->GetLogger();
+}
+
+class CurrentActivationScope {
+public:
+   explicit CurrentActivationScope(Activation* activation) { SetCurrentActivation(activation); }
+   CurrentActivationScope(const CurrentActivationScope&) = delete;
+   ~CurrentActivationScope() { SetCurrentActivation(nullptr); }
+};
+
+class AdapterServerImpl : public virtual AdapterServer, public Lumarin::System::LockableObjectImpl {
+public:
+   void Invoke(Activation* activation) override;
+   void Invoke_Task(Activation* activation) override;
+   bool ValidateActivation(Activation* activation) override;
+   void FilterResponse(Activation* activation, Any* result, Lumarin::Ref<Any>& out) override;
+   void AddActivationValidator(ActivationValidator* validator) override { _validators.push_back(validator); }
+   void AddActivationResponseFilter(ActivationResponseFilter* filter) override { _filters.push_back(filter); }
+   void GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) override;
+   void RegisterManagedObject(ManagedObject* object) override;
+   void UnregisterManagedObject(ManagedObject* object) override;
+
+private:
+   class ActivationResponder;
+
+   void ProcessActivations();
+   void Run(Activation* activation);
+   bool FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out);
+   void Call(Activation* activation, Lumarin::Ref<ManagedObject>& object);
+
+   Lumarin::RefVector<ActivationValidator> _validators;
+   Lumarin::RefVector<ActivationResponseFilter> _filters;
+   std::deque<Lumarin::Ref<Activation>> _activations;  // those that wait for a work item; under the lock
+};
+
+// Stands before an activation's own response, so that every outcome passes the filters.
+class AdapterServerImpl::ActivationResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
+public:
+   ActivationResponder(AdapterServerImpl* server, Activation* activation)
+      : _server(server), _activation(activation), _response(activation->_response) {}
+
+   void SetDone(Any* result) override {
+      Lumarin::Ref<Any> filtered;
+      _server->FilterResponse(_activation, result, filtered);
+      try {
+         _response->SetDone(filtered);
+      } catch (const MethodFault::Exception& e) {
+         SetError(e.GetFault());
+      } catch (const Lumarin::Exception& e) {
+         LogFailure(e);
+      }
+   }
+
+   void SetError(MethodFault* fault) override {
+      Lumarin::Ref<Any> filtered;
+      _server->FilterResponse(_activation, fault, filtered);
+      SendError(filtered);
+   }
+
+   void SendError(Any* fault) {
+      try {
+         _response->SetError(Lumarin::NarrowToType<MethodFault>(fault));
+      } catch (const Lumarin::Exception& e) {
+         LogFailure(e);
+      }
+   }
+
+private:
+   static void LogFailure(const Lumarin::Exception& e) {
+      LUMARIN_LOG(GetLogger(), Logger::Error, "Failed to send response to the client: %1", e);
+   }
+
+   const Lumarin::Ref<AdapterServerImpl> _server;
+   Activation* const _activation;  // it owns the responder
+   const Lumarin::Ref<ActivationResponse> _response;
+};
+
+// The fault that answers for the exception being handled.
+Lumarin::Ref<MethodFault> GetFaultOfException(Activation* activation) {
+   try {
+      throw;
+   } catch (const MethodFault::Exception& e) {
+      return e.GetFault();
+   } catch (const Lumarin::TypeMismatchException& e) {
+      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
+      Lumarin::Ref<Fault::InvalidType> fault(new Fault::InvalidType());
+      fault->SetArgument(PropertyPath(e.GetMessage()));
+      return fault;
+   } catch (const Lumarin::Exception& e) {
+      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
+      return new Fault::SystemError(e.GetMessage());
+   } catch (...) {
+      LUMARIN_LOG(GetLogger(), Logger::Error, "Unknown exception while invoking TAVOR method %1",
+                  activation->_method->GetName());
+      return new Fault::SystemError("unknown internal error");
+   }
+}
+
+void AdapterServerImpl::Invoke(Activation*) {
+   LUMARIN_LOG(GetLogger(), Logger::Error, "AdapterServerImpl::Invoke is not supported");
+   throw Fault::NotSupported::Exception(new Fault::NotSupported());
+}
+
+void AdapterServerImpl::Invoke_Task(Activation* activation) {
+   Lumarin::System::ScopedLock lock(this);
+   _activations.push_back(activation);
+   try {
+      Lumarin::System::GetThreadPool()->QueueWork(
+         Lumarin::MakeFunctor(this, &AdapterServerImpl::ProcessActivations));
+   } catch (...) {
+      _activations.pop_back();
+      throw;
+   }
+}
+
+void AdapterServerImpl::ProcessActivations() {
+   Lumarin::Ref<Activation> activation;
+   {
+      Lumarin::System::ScopedLock lock(this);
+      LUMARIN_ASSERT(!_activations.empty(), "_activations.size() > 0", SOURCE);
+      activation = _activations.front();
+      _activations.pop_front();
+   }
+   Run(activation);
+}
+
+// Whatever happens in here, the caller gets an answer.
+void AdapterServerImpl::Run(Activation* activation) {
+   Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
+   activation->_response = responder;
+   Lumarin::Ref<MethodFault> fault;
+   try {
+      Lumarin::Ref<ManagedObject> object;
+      if (!ValidateActivation(activation) || !FindTarget(activation, object))
+         return;
+      Call(activation, object);
+      return;
+   } catch (...) {
+      fault = GetFaultOfException(activation);
+   }
+   try {
+      responder->SetError(fault);
+   } catch (...) {
+      // A filter failed. The caller gets that failure instead, past the filters.
+      responder->SendError(GetFaultOfException(activation));
+   }
+}
+
+bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out) {
+   try {
+      Lumarin::Service::LookupObject(activation->_target->GetId(), out);
+      return true;
+   } catch (const Lumarin::NotFoundException&) {
+      activation->_response->SetError(new Fault::ManagedObjectNotFound(activation->_target));
+      return false;
+   }
+}
+
+void AdapterServerImpl::Call(Activation* activation, Lumarin::Ref<ManagedObject>& object) {
+   CurrentActivationScope scope(activation);
+   Lumarin::Ref<Any> result;
+   {
+      ImpersonateOnStack impersonation(activation->_session, activation->_rootForced);
+      activation->_method->Invoke(object, activation->_arguments, result);
+      object = nullptr;
+   }
+   if (!activation->_completedLater)
+      activation->_response->SetDone(result);
+}
+
+bool AdapterServerImpl::ValidateActivation(Activation* activation) {
+   for (const Lumarin::Ref<ActivationValidator>& validator : _validators)
+      if (!validator->Validate(activation))
+         return false;
+   return true;
+}
+
+void AdapterServerImpl::FilterResponse(Activation* activation, Any* result, Lumarin::Ref<Any>& out) {
+   out = result;
+   for (const Lumarin::Ref<ActivationResponseFilter>& filter : _filters) {
+      Lumarin::Ref<Any> in = out;
+      filter->Filter(activation, in, out);
+   }
+}
+
+void AdapterServerImpl::GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) {
+   Lumarin::Ref<ManagedObject> object;
+   Lumarin::Service::LookupObject(reference->GetId(), object);
+   if (!object->_GetRef()->GetMoType()->IsA(reference->GetMoType()))
+      throw Lumarin::NotFoundException();
+   out = Lumarin::NarrowToType<PropertyProvider>(object);
+}
+
+void AdapterServerImpl::RegisterManagedObject(ManagedObject* object) {
+   Lumarin::Service::GetApp()->RegisterObject(object->_GetRef()->GetId(), object);
+}
+
+void AdapterServerImpl::UnregisterManagedObject(ManagedObject* object) {
+   Lumarin::Service::GetApp()->UnregisterObject(object->_GetRef()->GetId());
+   object->_Unregistered();
+}
+
+}  // namespace
+
+void CreateDefaultAdapterServer(Lumarin::Ref<AdapterServer>& out) {
+   out = new AdapterServerImpl();
+}
+
+void SetAdapterServer(AdapterServer* server) {
+   if (server != nullptr)
+      server->IncRef();
+   AdapterServer* previous = installedServer.exchange(server);
+   if (previous != nullptr)
+      previous->DecRef();
+   LUMARIN_ASSERT(previous == nullptr || server == nullptr, "prev == __null || adapterServer == __null",
+                  SOURCE);
+}
+
+AdapterServer* GetAdapterServer() {
+   return installedServer;
+}
+
+void SetCurrentActivation(Activation* activation) {
+   Lumarin::System::GetThisThread()->SetTls(CURRENT_ACTIVATION, activation);
+}
+
+Activation* GetCurrentActivation() {
+   return Lumarin::NarrowToType<Activation>(Lumarin::System::GetThisThread()->GetTls(CURRENT_ACTIVATION));
+}
+
+}  // namespace Tavor

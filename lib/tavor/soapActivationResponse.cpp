@@ -1,0 +1,86 @@
+#include "soapActivationResponse.h"
+
+#include <lumarin/xml.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/soapSerialize.h>
+#include <tavor/type.h>
+#include <tavor/version.h>
+#include "soapBinding.h"
+
+namespace Tavor {
+namespace {
+
+const char FAULT_START[] = "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
+const char DETAIL_START[] = "</faultstring><detail>";
+const char FAULT_END[] = "</detail></soapenv:Fault>";
+
+template<int size>
+void Write(Lumarin::Writer* writer, const char (&text)[size]) {
+   writer->Write(text, size - 1);
+}
+
+}  // namespace
+
+SoapActivationResponseImpl::SoapActivationResponseImpl(Version* version, Lumarin::Soap::Reply* reply,
+                                                       Lumarin::Service::Logger* logger,
+                                                       Lumarin::Session* session,
+                                                       RequestContext* requestContext,
+                                                       const std::string& serverGuid)
+   : _reply(reply),
+     _logger(logger),
+     _version(version),
+     _session(session),
+     _requestContext(requestContext),
+     _serverGuid(serverGuid) {}
+
+void SoapActivationResponseImpl::SetMethod(ManagedMethod* method, bool plainForm) {
+   _method = method;
+   _plainForm = plainForm;
+}
+
+void SoapActivationResponseImpl::SetDone(Any* result) {
+   SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);
+   _reply->EndReply();
+}
+
+void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
+   Lumarin::Ref<MethodFault> fault(thrown);
+   DataObjectType* type = GetVisibleType(fault);
+   if (!MaySend(type)) {
+      LUMARIN_LOG(_logger, Lumarin::Service::Logger::Error, "Method %1 threw undeclared fault of type %2",
+                  _method == nullptr ? "Unknown" : _method->GetFullyQualifiedName(), type->GetName());
+      fault = new Fault::SystemError("Invalid fault");
+      fault->SetMsg(thrown->_GetType()->GetName());
+      type = GetVisibleType(fault);
+   }
+   _reply->BeginFaultReply();
+   Write(_reply, FAULT_START);
+   Lumarin::Xml::WriteText(_reply, fault->GetMsg());
+   Write(_reply, DETAIL_START);
+   Lumarin::Ref<SerializationVisitor> visitor;
+   CreateSoapSerializationVisitor(_reply, _version, _serverGuid.c_str(),
+                                  (type->GetWsdlName() + "Fault").c_str(), 0, visitor);
+   SerializeObj(fault, visitor, 0);
+   Write(_reply, FAULT_END);
+   _reply->EndFaultReply();
+}
+
+// The fault's type, or its nearest base that the client knows.
+DataObjectType* SoapActivationResponseImpl::GetVisibleType(MethodFault* fault) const {
+   return Lumarin::NarrowToType<DataObjectType>(GetCompatibleType(fault->_GetDataType(), _version));
+}
+
+bool SoapActivationResponseImpl::MaySend(DataObjectType* faultType) const {
+   if (faultType->IsA(GetDoType<RuntimeFault>()))
+      return true;
+   Lumarin::RefVector<DataObjectType> declared;
+   if (_method != nullptr)
+      _method->GetFaults(declared);
+   for (const Lumarin::Ref<DataObjectType>& type : declared)
+      if (faultType->IsA(type))
+         return true;
+   return false;
+}
+
+}  // namespace Tavor

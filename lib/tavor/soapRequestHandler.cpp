@@ -1,0 +1,153 @@
+#include "soapRequestHandler.h"
+
+#include <lumarin/app.h>
+#include <lumarin/exception.h>
+#include <lumarin/format.h>
+
+namespace Tavor {
+namespace {
+
+using Lumarin::MessageFormatter;
+using Lumarin::Service::Logger;
+typedef Lumarin::Service::Config::View View;
+
+void Add(Lumarin::RefMap<std::string, EnvelopeHandlerImpl>& handlers, const std::string& key,
+         EnvelopeHandlerImpl* handler) {
+   if (!handlers.emplace(key, handler).second)
+      throw Lumarin::AlreadyExistsException(key);
+}
+
+// The version URI that the client names in its SOAPAction; "" for none.
+std::string GetActionUri(Lumarin::Soap::SoapRequest* request) {
+   std::string action;
+   if (!request->GetSoapAction(action))
+      return action;
+   // One client library sends this action to every service.
+   std::string userAgent;
+   if (action == "\"urn:kuv25/uber\"" && request->GetUserAgent(userAgent) &&
+       userAgent.find("libwww-perl") != std::string::npos)
+      return std::string();
+   bool isQuoted = action.size() >= 2 && action.front() == '"' && action.back() == '"';
+   return isQuoted ? action.substr(1, action.size() - 2) : action;
+}
+
+}  // namespace
+
+TavorSoapRequestHandler::TavorSoapRequestHandler(Logger* logger) : _logger(logger) {
+   Lumarin::Ref<View> settings, section;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   if (settings->GetSection("tavor/soapRequest", section)) {
+      ReadLimit(section, "maxDocSize", &View::GetLong, _limits.maxDocSize);
+      ReadLimit(section, "maxDepth", &View::GetInt, _limits.maxDepth);
+      ReadLimit(section, "maxElements", &View::GetInt, _limits.maxElements);
+   } else if (settings->GetSection("lumarin/xml/doc", section)) {
+      ReadLimit(section, "maxChars", &View::GetLong, _limits.maxDocSize);
+      ReadLimit(section, "maxDepth", &View::GetInt, _limits.maxDepth);
+      ReadLimit(section, "maxNodes", &View::GetInt, _limits.maxElements);
+   }
+   ReadClockTolerance(settings);
+}
+
+template<class T>
+void TavorSoapRequestHandler::ReadLimit(View* section, const char* key,
+                                        bool (View::*get)(const std::string&, T&), T& limit) {
+   try {
+      (section->*get)(key, limit);
+   } catch (const Lumarin::NumberFormatException& e) {
+      LUMARIN_LOG(_logger, Logger::Warning, "Invalid limit for SOAP requests, %1: %2", key, e);
+   }
+}
+
+void TavorSoapRequestHandler::ReadClockTolerance(View* settings) {
+   long long tolerance = _limits.clockTolerance;
+   try {
+      settings->GetLong("tavor/sso/clockTolerance", tolerance);
+   } catch (const Lumarin::NumberFormatException&) {
+      LUMARIN_LOG(_logger, Logger::Warning, "Invalid tavor/sso/clockTolerance (must be integer valie)");
+      return;
+   }
+   if (tolerance > 0)
+      _limits.clockTolerance = tolerance;
+   else
+      LUMARIN_LOG(_logger, Logger::Warning, "Invalid tavor/sso/clockTolerance (should be positive integer)");
+}
+
+void TavorSoapRequestHandler::AddEnvelopeHandler(EnvelopeHandlerImpl* handler) {
+   std::string key;
+   if (handler->GetSupportedNamespace(key))
+      Add(_handlersByNamespace, key, handler);
+   if (handler->GetSupportedVersionUri(key))
+      Add(_handlersByVersionUri, key, handler);
+}
+
+void TavorSoapRequestHandler::AddDefaultVersionUriEnvelopeHandler(EnvelopeHandlerImpl* handler) {
+   std::string ns;
+   handler->GetSupportedNamespace(ns);
+   Add(_defaultHandlers, ns, handler);
+}
+
+void TavorSoapRequestHandler::HandleRequest(Lumarin::Soap::SoapRequest* request, Lumarin::Soap::Reply* reply,
+                                            Lumarin::Session* session) {
+   Lumarin::Ref<RequestDispatcher> dispatcher(
+      new RequestDispatcher(request, reply, session, _logger, _limits));
+   dispatcher->Start(Lumarin::MakeFunctor(this, &TavorSoapRequestHandler::SelectVersion));
+}
+
+bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>& explicitVersionUri,
+                                            const std::string& bodyNamespace,
+                                            Lumarin::Soap::SoapRequest* request,
+                                            Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error) {
+   bool isExplicit = explicitVersionUri.IsSet();
+   const std::string uri = isExplicit ? explicitVersionUri.Get() : GetActionUri(request);
+   if (!uri.empty())
+      return SelectByUri(uri, isExplicit, bodyNamespace, handler, error);
+   if (bodyNamespace.empty()) {
+      error += "Unspecified namespace in content of SOAP Body";
+      return false;
+   }
+   auto found = _handlersByNamespace.find(bodyNamespace);
+   if (found == _handlersByNamespace.end()) {
+      error +=
+         MessageFormatter::ASPrint("Unsupported namespace \"%1\" in content of SOAP body", bodyNamespace);
+      return false;
+   }
+   handler = found->second;
+   LUMARIN_LOG(_logger, Logger::Trace, "Using SOAP envelope handler for namespace \"%1\"", bodyNamespace);
+   return true;
+}
+
+bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplicit,
+                                          const std::string& bodyNamespace,
+                                          Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error) {
+   LUMARIN_LOG(_logger, Logger::Trace, "Received version URI \"%1\"", uri);
+   const char* refusal = nullptr;
+   auto found = _handlersByVersionUri.find(uri);
+   if (found != _handlersByVersionUri.end()) {
+      handler = found->second;
+      if (handler->IsDisabled())
+         refusal = "Disabled version URI \"%1\"";
+      else
+         LUMARIN_LOG(_logger, Logger::Trace, "Using SOAP envelope handler for version URI \"%1\"", uri);
+   } else {
+      found = _defaultHandlers.find(bodyNamespace);
+      if (isExplicit || found == _defaultHandlers.end()) {
+         refusal = "Unsupported version URI \"%1\"";
+      } else {
+         handler = found->second;
+         std::string ownUri;
+         if (handler->GetSupportedVersionUri(ownUri))
+            LUMARIN_LOG(_logger, Logger::Verbose,
+                        "Unrecognized version URI \"%1\"; using default handler for \"%2\"", uri, ownUri);
+         else
+            LUMARIN_LOG(_logger, Logger::Verbose, "Unrecognized version URI \"%1\"; using default handler",
+                        uri);
+      }
+   }
+   if (refusal == nullptr)
+      return true;
+   LUMARIN_LOG(_logger, Logger::Error, refusal, uri);
+   error += MessageFormatter::ASPrint(refusal, uri);
+   return false;
+}
+
+}  // namespace Tavor
