@@ -29,13 +29,13 @@ function(tavor_add_types target)
       set(output ${generated}/${stem})
       add_custom_command(
          OUTPUT ${output}.h ${output}.cpp
-         COMMAND ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:qadelc> ${register}
+         COMMAND ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:Tavor::qadelc> ${register}
                  -I ${root} -I ${TAVOR_TYPES_ROOT} -o ${generated} --deps ${output}.d ${name}
-         DEPENDS ${file} qadelc
+         DEPENDS ${file} Tavor::qadelc
          DEPFILE ${output}.d
          COMMENT "Writing the types of ${name}"
          VERBATIM)
       target_sources(${target} PRIVATE ${output}.h ${output}.cpp)
    endforeach()
-   target_include_directories(${target} PUBLIC ${generated})
+   target_include_directories(${target} PUBLIC $<BUILD_INTERFACE:${generated}>)
 endfunction()
