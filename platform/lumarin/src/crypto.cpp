@@ -1,5 +1,8 @@
+#include <algorithm>
 #include <cstdio>
 #include <memory>
+#include <mutex>
+#include <unordered_map>
 
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -79,6 +82,36 @@ std::string CertificateImpl::GetDescription() const {
    long length = BIO_get_mem_data(out.get(), &text);
    return std::string(text, length);
 }
+
+// Certificates seen lately, by their bytes. Every signed request brings the same few, and OpenSSL takes
+// longer to read one than to check two signatures.
+class CertificateCache {
+public:
+   Ref<Certificate> Find(const std::string& bytes) {
+      std::lock_guard<std::mutex> guard(_lock);
+      auto found = _certificates.find(bytes);
+      return found == _certificates.end() ? nullptr : found->second;
+   }
+
+   void Add(const std::string& bytes, const Ref<Certificate>& certificate) {
+      if (bytes.size() > kMaxLength) {
+         return;
+      }
+      std::unordered_map<std::string, Ref<Certificate>> dropped;  // released after the lock
+      std::lock_guard<std::mutex> guard(_lock);
+      if (_certificates.size() == kMaxCount) {
+         dropped.swap(_certificates);
+      }
+      _certificates.emplace(bytes, certificate);
+   }
+
+private:
+   static const std::size_t kMaxCount = 256;
+   static const std::size_t kMaxLength = 4096;
+
+   std::mutex _lock;
+   std::unordered_map<std::string, Ref<Certificate>> _certificates;  // guarded by _lock
+};
 
 const EVP_MD* GetAlgorithm(Digest digest) {
    // Looked up once: every look-up by OpenSSL itself takes longer than digesting a kilobyte.
@@ -175,6 +208,12 @@ bool IsVouchedFor(const Certificate* certificate, const std::list<Ref<const Cert
 }
 
 void CreateCertificate(const unsigned char* bytes, int length, Ref<Certificate>& out) {
+   static CertificateCache* const cache = new CertificateCache;
+   std::string key(reinterpret_cast<const char*>(bytes), std::max(length, 0));
+   if (Ref<Certificate> known = cache->Find(key)) {
+      out = known;
+      return;
+   }
    ErrorScope scope;
    const unsigned char* end = bytes;
    OwnedCertificate certificate(d2i_X509(nullptr, &end, length));
@@ -182,6 +221,7 @@ void CreateCertificate(const unsigned char* bytes, int length, Ref<Certificate>&
       throw InvalidArgumentException("not an X.509 certificate in DER form");
    }
    out = new CertificateImpl(std::move(certificate));
+   cache->Add(key, out);
 }
 
 void CreatePrivateKey(const std::string& pem, Ref<PrivateKey>& out) {
