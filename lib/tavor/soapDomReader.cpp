@@ -184,6 +184,8 @@ private:
 
    // Whether an array has an element of its own. Else its items stand side by side.
    bool IsWrapped(Field* field) const {
+      if (field != nullptr && field->_arrayIndex >= 0)
+         return true;
       Type* declared = field == nullptr || field->_field == nullptr ? _rootType : field->_field->GetType();
       return declared->GetKind() == Type::KIND_ANY;
    }

@@ -33,8 +33,20 @@ DataField* GetDataField(Field* field) {
    return field == nullptr ? nullptr : field->_field;
 }
 
-bool IsDeclaredAny(DataField* dataField) {
-   return dataField->GetType()->GetKind() == Type::KIND_ANY;
+bool IsItem(Field* field) {
+   return field->_arrayIndex >= 0;
+}
+
+// What the declaration says about the value at a place in a data field.
+Type* GetExpectedType(Field* field) {
+   Type* type = field->_field->GetType();
+   bool isDeclaredItem = IsItem(field) && type->GetKind() == Type::KIND_ARRAY;
+   return isDeclaredItem ? Lumarin::NarrowToType<ArrayType>(type)->GetItemType() : type;
+}
+
+// Whether readers must be told the value's type.
+bool IsUntyped(Field* field) {
+   return GetDataField(field) == nullptr || GetExpectedType(field)->GetKind() == Type::KIND_ANY;
 }
 
 template<class T>
@@ -146,13 +158,9 @@ SoapSerializationVisitor::Tag SoapSerializationVisitor::GetTag(Field* field, Typ
    if (field == nullptr)
       return {&_rootTag, true, ALL_NAMESPACES};
    DataField* dataField = field->_field;
-   bool isItem = field->_arrayIndex >= 0;
-   if (dataField == nullptr || (isItem && IsDeclaredAny(dataField)))
+   if (dataField == nullptr || (IsItem(field) && dataField->GetType()->GetKind() == Type::KIND_ANY))
       return {_open.back().itemTag, true, NO_NAMESPACES};
-   Type* expected = dataField->GetType();
-   if (isItem && expected->GetKind() == Type::KIND_ARRAY)
-      expected = Lumarin::NarrowToType<ArrayType>(expected)->GetItemType();
-   return {&dataField->GetName(), type != expected, NO_NAMESPACES};
+   return {&dataField->GetName(), type != GetExpectedType(field), NO_NAMESPACES};
 }
 
 void SoapSerializationVisitor::WriteDeclarations(Declarations declarations) {
@@ -248,9 +256,9 @@ void SoapSerializationVisitor::EndDataObject(Field*) {
 void SoapSerializationVisitor::BeginArray(Field* field, Any* array) {
    WriteOptionalComment(field);
    WriteComment("array start");
-   DataField* dataField = GetDataField(field);
-   if (dataField != nullptr && !IsDeclaredAny(dataField))
+   if (!IsUntyped(field))
       return;
+   DataField* dataField = GetDataField(field);
    Type* type = array->_GetType();
    Tag tag = {dataField == nullptr ? &_rootTag : &dataField->GetName(), true,
               dataField == nullptr ? ALL_NAMESPACES : NO_NAMESPACES};
@@ -259,8 +267,7 @@ void SoapSerializationVisitor::BeginArray(Field* field, Any* array) {
 }
 
 void SoapSerializationVisitor::EndArray(Field* field) {
-   DataField* dataField = GetDataField(field);
-   if (dataField == nullptr || IsDeclaredAny(dataField))
+   if (IsUntyped(field))
       CloseElement();
    WriteComment("array end");
 }
@@ -279,8 +286,7 @@ void SoapSerializationVisitor::BeginFault(Field* field, MethodFault* fault) {
    const std::string& tag = dataField != nullptr ? dataField->GetName()
                             : field != nullptr   ? *_open.back().itemTag
                                                  : _rootTag;
-   bool isUntyped = dataField == nullptr || IsDeclaredAny(dataField);
-   OpenElement(tag, isUntyped ? "LocalizedMethodFault" : nullptr,
+   OpenElement(tag, IsUntyped(field) ? "LocalizedMethodFault" : nullptr,
                field == nullptr ? ALL_NAMESPACES : NO_NAMESPACES);
    OpenElement({&FAULT_TAG, true, NO_NAMESPACES}, &names);
    _open.back().faultMessage = fault->GetMsg();
@@ -411,7 +417,7 @@ void SoapSerializationVisitor::EnumValue(Field* field, EnumType* type, const std
 
 void SoapSerializationVisitor::LinkValue(Field* field, const std::string& key) {
    DataField* dataField = GetDataField(field);
-   const char* typeName = dataField == nullptr || IsDeclaredAny(dataField) ? "xsd:string" : nullptr;
+   const char* typeName = IsUntyped(field) ? "xsd:string" : nullptr;
    WriteOptionalComment(field);
    OpenElement(dataField == nullptr ? _rootTag : dataField->GetName(), typeName, NO_NAMESPACES);
    AppendEscaped(_text, key);

@@ -1,0 +1,147 @@
+#pragma once
+
+// Random values of any type, made through the type descriptors.
+
+#include <random>
+#include <string>
+#include <vector>
+
+#include <lumarin/date_time.h>
+
+#include <tavor/array.h>
+#include <tavor/enumType.h>
+#include <tavor/fault.h>
+#include <tavor/kinds.h>
+#include <tavor/managedType.h>
+#include <tavor/version.h>
+
+namespace Test {
+
+using Lumarin::Ref;
+using Tavor::Any;
+using Tavor::Type;
+
+// The same seed gives the same values. They can be written for `version` without loss.
+class RandomValues {
+public:
+   RandomValues(unsigned seed, Tavor::Version* version, const std::vector<Type*>& typesOfAny)
+      : _random(seed), _version(version), _typesOfAny(typesOfAny) {}
+
+   // Never null. `depth` is how far objects may still contain others.
+   Ref<Any> Make(Type* type, int depth) {
+      Type::Kind kind = type->GetKind();
+      if (kind == Type::KIND_ANY)
+         return Make(Pick(_typesOfAny), depth);
+      if (kind == Type::KIND_ARRAY)
+         return MakeArray(Lumarin::NarrowToType<Tavor::ArrayType>(type), depth);
+      if (kind == Type::KIND_ENUM) {
+         Ref<Any> value;
+         auto enumType = Lumarin::NarrowToType<Tavor::EnumType>(type);
+         enumType->StringToEnum(Pick(GetTags(enumType)), value);
+         return value;
+      }
+      if (kind == Type::KIND_MANAGED_OBJECT)
+         return new Tavor::MoRef(Tavor::GetMoType<Tavor::ManagedObject>(), MakeText());
+      if (kind == Type::KIND_DATA_OBJECT || kind == Type::KIND_FAULT)
+         return MakeObject(Lumarin::NarrowToType<Tavor::DataObjectType>(type), depth);
+      Ref<Any> value;
+      Tavor::VisitPrimitiveKind(kind, [&](auto row) {
+         typedef typename decltype(row)::Value T;
+         T item = {};
+         Fill(item);
+         value = new Tavor::Primitive<T>(item);
+      });
+      return value;
+   }
+
+   int MakeInt(int count) { return static_cast<int>(_random() % count); }
+
+private:
+   template<class T>
+   const T& Pick(const std::vector<T>& choices) {
+      return choices[_random() % choices.size()];
+   }
+
+   Ref<Any> MakeObject(Tavor::DataObjectType* type, int depth) {
+      Ref<Any> value;
+      type->CreateInstance(value);
+      auto object = Lumarin::NarrowToType<Tavor::DataObject>(value);
+      for (const Ref<Tavor::DataProperty>& property : type->GetProperties()) {
+         bool isWanted = depth > 0 && property->IsVisible(_version) && MakeInt(3) != 0;
+         if (property->IsLink() || (property->IsOptional() && !isWanted))
+            continue;
+         property->SetAny(object, Make(property->GetType(), depth - 1));
+      }
+      return value;
+   }
+
+   // Not empty: in text forms, an empty array and none look alike.
+   Ref<Any> MakeArray(Tavor::ArrayType* type, int depth) {
+      Ref<Any> value;
+      type->CreateInstance(value);
+      int length = 1 + MakeInt(3);
+      Type* itemType = type->GetItemType();
+      if (auto array = dynamic_cast<Tavor::DataArrayBase*>(value.Get())) {
+         for (int i = 0; i < length; i++)
+            array->CheckedAppend(Make(itemType, depth - 1));
+      } else if (itemType->GetKind() == Type::KIND_ENUM) {
+         auto enumType = Lumarin::NarrowToType<Tavor::EnumType>(itemType);
+         Ref<Tavor::Array<std::string>> tags(new Tavor::Array<std::string>());
+         for (int i = 0; i < length; i++)
+            tags->Append(Pick(GetTags(enumType)));
+         enumType->StringArrayToEnumArray(tags, value);
+      } else {
+         Tavor::VisitPrimitiveKind(itemType->GetKind(), [&](auto row) {
+            typedef typename decltype(row)::Value T;
+            auto items = Lumarin::NarrowToType<Tavor::Array<T>>(value);
+            for (int i = 0; i < length; i++) {
+               T item = {};
+               Fill(item);
+               items->Append(item);
+            }
+         });
+      }
+      return value;
+   }
+
+   template<class T>
+   void Fill(T& value) {
+      if constexpr (std::is_floating_point_v<T>)
+         value = static_cast<T>(MakeInt(2000) - 1000) / 8;
+      else
+         value = static_cast<T>((static_cast<unsigned long long>(_random()) << 32) | _random());
+   }
+   void Fill(std::string& value) { value = MakeText(); }
+   void Fill(Tavor::Uri& value) { value = Tavor::Uri("urn:item:" + std::to_string(MakeInt(1000))); }
+   void Fill(Tavor::TypeName& value) { value = Pick(_typesOfAny)->GetName(); }
+   void Fill(Tavor::MethodName& value) { value = "no.such.method"; }
+   void Fill(Tavor::PropertyPath& value) { value = "a.b[\"" + std::to_string(MakeInt(9)) + "\"]"; }
+   void Fill(Tavor::Binary& value) {
+      for (int i = MakeInt(8); i > 0; i--)
+         value.push_back(static_cast<unsigned char>(_random()));
+   }
+   void Fill(Lumarin::System::DateTime& value) {
+      value = Lumarin::System::DateTimeFromUtc(1000000LL * _random());
+   }
+
+   std::string MakeText() {
+      static const std::vector<std::string> PIECES = {"a",  "Z",  " ",   "<",        "&amp;", "\"", "'",
+                                                      "\n", "\t", "]]>", "\xC3\xA9", "%1",    "0",  "=\\"};
+      std::string text;
+      for (int i = MakeInt(8); i > 0; i--)
+         text += Pick(PIECES);
+      return text;
+   }
+
+   static std::vector<std::string> GetTags(Tavor::EnumType* type) {
+      std::vector<std::string> tags;
+      type->GetEnumTags(tags);
+      return tags;
+   }
+
+   std::mt19937 _random;
+   Tavor::Version* const _version;
+   const std::vector<Type*> _typesOfAny;
+};
+
+}  // namespace Test
