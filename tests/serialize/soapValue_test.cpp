@@ -41,7 +41,7 @@ std::vector<Type*> GetTypesOfAny() {
 
 // As the result of a call: its reader works on a parsed document.
 Ref<Any> PassByDocument(Any* value) {
-   Tavor::ManagedMethod* method = Tavor::GetMoType<Store::Store>()->GetMethod("echo");
+   Tavor::ManagedMethod* method = Tavor::GetMoType<Store::Shelf>()->GetMethod("echo");
    Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
    Ref<Lumarin::StringWriter> writer;
    Lumarin::CreateStringWriter(writer);
