@@ -15,9 +15,19 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace Tavor {
+
+// A name to look up. Made once, it serves any number of tables.
+struct NameKey {
+   NameKey(std::string_view text) : text(text), hash(std::hash<std::string_view>()(text)) {}
+   NameKey(const std::string& text) : NameKey(std::string_view(text)) {}
+
+   const std::string_view text;
+   const std::size_t hash;
+};
 
 template<class T>
 class NameTable {
@@ -26,20 +36,19 @@ public:
    NameTable(const NameTable&) = delete;
 
    // Null for an unknown name.
-   T* Find(std::string_view name) const {
-      const Entry* entry = FindSlot(*_slots.load(std::memory_order_acquire), name, Hash(name))->load();
+   T* Find(const NameKey& name) const {
+      const Entry* entry = Search(*_slots.load(std::memory_order_acquire), name).second;
       return entry == nullptr ? nullptr : entry->value.load(std::memory_order_acquire);
    }
 
    // Null takes the name out.
-   void Set(std::string_view name, T* value) {
-      const std::size_t hash = Hash(name);
-      Slot* slot = FindSlot(_generations.back(), name, hash);
-      if (Entry* entry = slot->load()) {
+   void Set(const NameKey& name, T* value) {
+      const auto [slot, entry] = Search(_generations.back(), name);
+      if (entry != nullptr) {
          entry->value.store(value, std::memory_order_release);
          return;
       }
-      slot->store(&_entries.emplace_back(name, hash, value));
+      slot->store(&_entries.emplace_back(name, value));
       if (_entries.size() * 2 > _generations.back().size())
          Grow(_generations.back().size() * 2);
    }
@@ -54,7 +63,7 @@ public:
 
 private:
    struct Entry {
-      Entry(std::string_view name, std::size_t hash, T* value) : name(name), hash(hash), value(value) {}
+      Entry(const NameKey& key, T* value) : name(key.text), hash(key.hash), value(value) {}
 
       const std::string name;
       const std::size_t hash;
@@ -65,23 +74,22 @@ private:
    typedef std::atomic<Entry*> Slot;
    typedef std::vector<Slot> Slots;
 
-   static std::size_t Hash(std::string_view name) { return std::hash<std::string_view>()(name); }
-
-   // The slot that holds the name, or the free one where it belongs.
+   // The slot that holds the name, with its entry; or the free one where the name belongs, with null. The
+   // slot may be taken for another name as soon as this returns.
    template<class AnySlots>
-   static auto* FindSlot(AnySlots& slots, std::string_view name, std::size_t hash) {
-      for (std::size_t i = hash;; i++) {
+   static auto Search(AnySlots& slots, const NameKey& key) {
+      for (std::size_t i = key.hash;; i++) {
          auto& slot = slots[i & (slots.size() - 1)];
-         const Entry* entry = slot.load(std::memory_order_acquire);
-         if (entry == nullptr || (entry->hash == hash && entry->name == name))
-            return &slot;
+         Entry* entry = slot.load(std::memory_order_acquire);
+         if (entry == nullptr || (entry->hash == key.hash && entry->name == key.text))
+            return std::make_pair(&slot, entry);
       }
    }
 
    void Grow(std::size_t size) {
       Slots& slots = _generations.emplace_back(size);
       for (Entry& entry : _entries)
-         FindSlot(slots, entry.name, entry.hash)->store(&entry);
+         Search(slots, entry.name).first->store(&entry);
       _slots.store(&slots, std::memory_order_release);
    }
 

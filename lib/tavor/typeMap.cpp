@@ -61,7 +61,7 @@ Type* TypeMapImpl::GetType(const std::string& name) {
 
 Type* TypeMapImpl::FindType(const std::string& name) const {
    const std::size_t suffix = name.rfind(sArraySuffix);
-   const std::string_view key = std::string_view(name).substr(0, suffix);
+   const NameKey key(std::string_view(name).substr(0, suffix));
    Type* type = _staticTypes.Find(key);
    if (type == nullptr)
       type = _dynamicTypes.Find(key);

@@ -116,15 +116,17 @@ Type* VersionImpl::GetWsdlType(const std::string& wsdlName) {
    const bool isArray = itemName.substr(0, sWsdlArrayPrefixLen) == sWsdlArrayPrefix;
    if (isArray)
       itemName.remove_prefix(sWsdlArrayPrefixLen);
+   const NameKey key(itemName);
    for (VersionImpl* version : _parentVersions)
-      if (Type* type = version->wsdlTypes.Find(itemName))
+      if (Type* type = version->wsdlTypes.Find(key))
          return isArray ? type->GetArrayType() : type;
    throw Lumarin::NotFoundException("GetWsdlType: wsdlName = " + wsdlName);
 }
 
 ManagedMethod* VersionImpl::GetWsdlMethod(const std::string& wsdlName) {
+   const NameKey key(wsdlName);
    for (VersionImpl* version : _parentVersions)
-      if (ManagedMethod* method = version->wsdlMethods.Find(wsdlName))
+      if (ManagedMethod* method = version->wsdlMethods.Find(key))
          return method;
    throw Lumarin::NotFoundException("GetWsdlMethod: wsdlName = " + wsdlName);
 }
