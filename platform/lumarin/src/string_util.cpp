@@ -2,16 +2,16 @@
 
 #include <algorithm>
 #include <array>
-#include <cerrno>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
 
 #include <locale.h>
-#include <sys/random.h>
 
 #include <lumarin/exception.h>
+
+#include "secret.h"
 
 namespace Lumarin {
 
@@ -183,22 +183,11 @@ void ParseBytesFromHexString(const std::string& text, std::vector<unsigned char>
 }
 
 std::string GenerateUuid() {
-   unsigned char bytes[16];
-   while (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) {
-      if (errno != EINTR) {
-         throw InternalErrorException("The system gives no random numbers");
-      }
-   }
-   bytes[6] = (bytes[6] & 0x0f) | 0x40;  // the standard's mark of a random one
-   bytes[8] = (bytes[8] & 0x3f) | 0x80;
-   std::string text;
-   text.reserve(36);
-   for (int i = 0; i < 16; ++i) {
-      if (i == 4 || i == 6 || i == 8 || i == 10) {
-         text += '-';
-      }
-      text += "0123456789abcdef"[bytes[i] >> 4];
-      text += "0123456789abcdef"[bytes[i] & 15];
+   std::string text = MakeSecret();
+   text[12] = '4';  // these two digits say that the rest is random
+   text[16] = "89ab"[GetHexValue(text[16]) & 3];
+   for (const int position : {20, 16, 12, 8}) {
+      text.insert(position, 1, '-');
    }
    return text;
 }

@@ -1,7 +1,7 @@
 #include <cmath>
 #include <limits>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <lumarin/date_time.h>
 #include <lumarin/format.h>
@@ -189,8 +189,8 @@ TEST(StringUtil, EncodesEveryByteInBase64) {
 
 TEST(StringUtil, MakesUuids) {
    const std::string uuid = StringUtil::GenerateUuid();
-   EXPECT_EQ(uuid.size(), 36U);
-   EXPECT_EQ(uuid.find_first_not_of("0123456789abcdef-"), std::string::npos);
+   EXPECT_THAT(uuid,
+               testing::MatchesRegex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}"));
    EXPECT_NE(uuid, StringUtil::GenerateUuid());
 }
 

@@ -9,10 +9,10 @@
 //
 //    MessageFormatter::Print(writer, "<%1 id=\"%2\">", tag, id);
 //
-// An argument may stand in any place and any number of times; one that is not given prints nothing. "%%"
-// gives
-// "%", and a "%" before anything else stays. What is inserted is not looked at again, so arguments may hold
-// any text; a text from outside must never be the format.
+// An argument may stand in any place and any number of times; one that is not given prints nothing. "%%" is a
+// "%", and a "%" before anything else stays, as in width="100%". What is inserted is not looked at again, so
+// arguments may hold any text. A text from outside must never be the format itself: a "%1" in it would stand
+// for an argument.
 //
 // Printing goes piece by piece straight to the writer and allocates nothing. Numbers do not depend on any
 // locale. All of it may be used by several threads at once.
