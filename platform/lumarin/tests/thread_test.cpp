@@ -72,8 +72,8 @@ TEST(ThreadPool, NeverRunsACallbackInsideTheCallThatHandsItOver) {
    std::mutex lock;
    Event done;
    const auto callback = [&](auto&&...) {
-      const std::lock_guard<std::mutex> own(lock);
-      done.Report();
+      { const std::lock_guard<std::mutex> own(lock); }
+      done.Report();  // the last use of what is on the test's stack
    };
    {
       const std::lock_guard<std::mutex> held(lock);
