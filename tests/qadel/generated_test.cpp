@@ -117,7 +117,7 @@ TEST(GeneratedData, WrongClassesAreRefusedAndChangeNothing) {
    EXPECT_EQ(everything->GetArticle()->GetKey(), "k");
    const Ref<Article> article = MakeArticle("a");
    EXPECT_THROW(GetProperty(article, "key")->GetString(everything), Lumarin::TypeMismatchException);
-   EXPECT_THROW(GetProperty(article, "colors")->SetObject(article, new DataArray<Article>),
+   EXPECT_THROW(GetProperty(article, "colors")->SetObject(article, Ref<Any>(new DataArray<Article>)),
                 Lumarin::TypeMismatchException);
 }
 
