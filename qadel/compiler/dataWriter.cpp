@@ -250,7 +250,9 @@ void $path::Set$Field($Value $parameter) {
          const std::string member = GetMemberName(field);
          const std::string pair = member + ", that->" + member + ", ";
          const std::string flags =
-            IsReference(field) ? FormatFlags(field.flags & (F_ARRAY | F_OPTIONAL | F_LINK | F_STRING_LINK)) + ", " : "";
+            IsReference(field)
+               ? FormatFlags(field.flags & (F_ARRAY | F_OPTIONAL | F_LINK | F_STRING_LINK)) + ", "
+               : "";
          sizes.push_back("Tavor::GetFieldSize(" + member + ", sizeFn)");
          equalities.push_back("Tavor::AreFieldsEqual(" + pair + flags + "partial)");
          differences +=

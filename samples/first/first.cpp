@@ -1,4 +1,4 @@
-// Fills a data object through its class, and reads it as the library does: by its type's descriptors.
+// Fills a data object through its class, and reads it as the library does: by its type, found by name.
 
 #include <iostream>
 
@@ -10,7 +10,8 @@ int main() {
    device->SetName("switch-7");
    device->SetPorts(48);
 
-   Tavor::DataObjectType* type = device->_GetDataType();
+   Tavor::Type* found = Tavor::GetTypeMap()->GetType("device.Description");
+   Tavor::DataObjectType* type = Lumarin::NarrowToType<Tavor::DataObjectType>(found);
    std::cout << type->GetName() << "\n";
    for (const Lumarin::Ref<Tavor::DataProperty>& property : type->GetProperties()) {
       std::cout << "   " << property->GetName() << (property->IsSet(device) ? "" : " (not set)") << "\n";
