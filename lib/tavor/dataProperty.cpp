@@ -30,8 +30,7 @@ void DataPropertyImpl::CheckKind(Type::Kind kind) {
 }
 
 void DataPropertyImpl::SetString(DataObject* object, const std::string& value) {
-   std::string copy = value;
-   Write(object, Type::KIND_STRING, copy);
+   Write(object, Type::KIND_STRING, const_cast<std::string&>(value));  // which is only read
 }
 
 std::string DataPropertyImpl::GetEnum(DataObject* object) {

@@ -41,6 +41,7 @@ protected:
 };
 
 // Reads one value of a known type, or all the items of an array: it then gets every item's element in turn.
+// One for single values can read the next value when the last one was taken.
 class TypedContextHandler : public ContextHandler {
 public:
    // `type` is the item type of an array. All handlers of one value share `missingFields`.

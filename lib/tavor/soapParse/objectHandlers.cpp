@@ -15,6 +15,8 @@ namespace {
 
 using Lumarin::MessageFormatter;
 
+const std::size_t MAX_KNOWN_TYPES = 8;
+
 const char* GetLocalPart(const char* name) {
    const char* colon = std::strrchr(name, ':');
    return colon == nullptr ? name : colon + 1;
@@ -28,9 +30,12 @@ DataObjectContextHandler::DataObjectContextHandler(Version* version, Type* type,
    : TypedContextHandler(version, type, isArray, missingFields),
      _factory(factory),
      _declaredType(Lumarin::NarrowToType<DataObjectType>(type)),
-     _currentType(_declaredType) {
-   if (isArray)
+     _currentType(_declaredType) {}
+
+DataArrayBase* DataObjectContextHandler::GetArray() {
+   if (_array == nullptr)
       _declaredType->CreateArrayInstance(_array);
+   return _array;
 }
 
 bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error) {
@@ -55,30 +60,34 @@ bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error)
 }
 
 bool DataObjectContextHandler::StartContext(std::string&) {
-   _propertyIndex = 0;
+   PrepareSlots();
    Lumarin::Ref<Any> value;
    _currentType->CreateInstance(value);
    _value = Lumarin::NarrowToType<DataObject>(value);
    if (_isArray)
-      _array->CheckedAppend(_value);
+      GetArray()->CheckedAppend(_value);
    return true;
 }
 
-DataProperty* DataObjectContextHandler::GetProperty() const {
-   const Lumarin::RefVector<DataProperty>& properties = _currentType->GetProperties();
-   return _propertyIndex < properties.size() ? properties[_propertyIndex].Get() : nullptr;
+void DataObjectContextHandler::PrepareSlots() {
+   _next = 0;
+   if (_slotsType == _currentType)
+      return;
+   _slotsType = _currentType;
+   _slots.clear();
+   for (const Lumarin::Ref<DataProperty>& property : _currentType->GetProperties())
+      _slots.push_back({property, property->GetWsdlName(), property->IsArray(), nullptr});
 }
 
 void DataObjectContextHandler::StoreProperty() {
-   _childHandler->SetProperty(_value, GetProperty());
-   _childHandler.reset();
-   _propertyIndex++;
+   _reader->SetProperty(_value, _slots[_next].property);
+   _reader = nullptr;
+   _next++;
 }
 
 // Goes past a property that has no element. False when that may not be.
 bool DataObjectContextHandler::SkipProperty(std::string& error) {
-   DataProperty* property = GetProperty();
-   _propertyIndex++;
+   DataProperty* property = _slots[_next++].property;
    if (property->IsOptional())
       return true;
    if (!property->IsVisible(_version)) {
@@ -92,41 +101,45 @@ bool DataObjectContextHandler::SkipProperty(std::string& error) {
 
 ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name, const char*,
                                                                const char* localName, std::string& error) {
-   if (GetProperty() == nullptr) {
+   const std::string_view wanted = localName;
+   if (_next == _slots.size()) {
       error += MessageFormatter::ASPrint("Tag %1 seen with no more properties expected.", name);
       return nullptr;
    }
-   if (_childHandler != nullptr) {
-      if (GetProperty()->GetWsdlName() == localName) {
-         if (GetProperty()->IsArray())
-            return _childHandler.get();
+   if (_reader != nullptr) {
+      if (_slots[_next].name == wanted) {
+         if (_slots[_next].isArray)
+            return _reader;
          error += MessageFormatter::ASPrint("\nSingle property %1 provided multiple times", localName);
          return nullptr;
       }
       StoreProperty();
    }
-   DataProperty* property = GetProperty();
-   for (; property != nullptr && property->GetWsdlName() != localName; property = GetProperty())
+   while (_next < _slots.size() && _slots[_next].name != wanted)
       if (!SkipProperty(error))
          return nullptr;
-   if (property == nullptr) {
+   if (_next == _slots.size()) {
       UnexpectedTagSeen(name, error);
       return nullptr;
    }
-   Type* type = property->GetType();
-   _childHandler.reset(
-      _factory->CreateTypedContextHandler(_version, type, property->IsStringLink(), false, _missingFields));
-   if (_childHandler == nullptr)
+   Slot& slot = _slots[_next];
+   if (slot.handler == nullptr)
+      slot.handler.reset(_factory->CreateTypedContextHandler(
+         _version, slot.property->GetType(), slot.property->IsStringLink(), false, _missingFields));
+   _reader = slot.handler.get();
+   if (_reader == nullptr) {
+      Type* type = slot.property->GetType();
       error += MessageFormatter::ASPrint("\nNo handler found to parse field %1 of type %2, kind %3",
                                          localName, type->GetWsdlName(), static_cast<int>(type->GetKind()));
-   return _childHandler.get();
+   }
+   return _reader;
 }
 
 bool DataObjectContextHandler::EndContext(std::string& error) {
-   if (_childHandler != nullptr)
+   if (_reader != nullptr)
       StoreProperty();
    bool isComplete = true;
-   while (GetProperty() != nullptr)
+   while (_next < _slots.size())
       isComplete = SkipProperty(error) && isComplete;
    if (_isArray) {
       _value = nullptr;
@@ -136,19 +149,23 @@ bool DataObjectContextHandler::EndContext(std::string& error) {
 }
 
 void DataObjectContextHandler::AbortContext(std::string& error) {
-   if (_childHandler != nullptr)
-      error +=
-         MessageFormatter::ASPrint("\nwhile parsing property \"%1\" of static type %2\n",
-                                   GetProperty()->GetWsdlName(), GetProperty()->GetType()->GetWsdlName());
+   if (_reader != nullptr) {
+      DataProperty* property = _slots[_next].property;
+      error += MessageFormatter::ASPrint("\nwhile parsing property \"%1\" of static type %2\n",
+                                         property->GetWsdlName(), property->GetType()->GetWsdlName());
+   }
    error +=
       MessageFormatter::ASPrint("\nwhile parsing serialized DataObject of type %1", _currentType->GetName());
 }
 
 void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
-   if (_isArray)
-      out = _array;
-   else
+   if (_isArray) {
+      out = GetArray();
+      _array = nullptr;
+   } else {
       out = _value;
+      _currentType = _declaredType;
+   }
 }
 
 void DataObjectContextHandler::SetProperty(DataObject* object, DataProperty* property) {
@@ -159,9 +176,12 @@ void DataObjectContextHandler::SetProperty(DataObject* object, DataProperty* pro
 
 FaultContextHandler::FaultContextHandler(Version* version, Type* type, bool isArray,
                                          MissingFields& missingFields, TypedContextHandlerFactory* factory)
-   : TypedContextHandler(version, type, isArray, missingFields), _factory(factory) {
-   if (isArray)
-      Lumarin::NarrowToType<DataObjectType>(type)->CreateArrayInstance(_array);
+   : TypedContextHandler(version, type, isArray, missingFields), _factory(factory) {}
+
+DataArrayBase* FaultContextHandler::GetArray() {
+   if (_array == nullptr)
+      Lumarin::NarrowToType<DataObjectType>(_type)->CreateArrayInstance(_array);
+   return _array;
 }
 
 ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, const char*,
@@ -198,7 +218,7 @@ bool FaultContextHandler::EndContext(std::string& error) {
       _value->SetMsg(Lumarin::NarrowToType<Primitive<std::string>>(message)->GetValue());
    }
    if (_isArray) {
-      _array->CheckedAppend(_value);
+      GetArray()->CheckedAppend(_value);
       _value = nullptr;
    }
    _faultHandler.reset();
@@ -211,10 +231,12 @@ void FaultContextHandler::AbortContext(std::string& error) {
 }
 
 void FaultContextHandler::GetAny(Lumarin::Ref<Any>& out) {
-   if (_isArray)
-      out = _array;
-   else
+   if (_isArray) {
+      out = GetArray();
+      _array = nullptr;
+   } else {
       out = _value;
+   }
 }
 
 void FaultContextHandler::SetProperty(DataObject* object, DataProperty* property) {
@@ -225,14 +247,24 @@ void FaultContextHandler::SetProperty(DataObject* object, DataProperty* property
 
 AnyContextHandler::AnyContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields,
                                      TypedContextHandlerFactory* factory)
-   : TypedContextHandler(version, type, isArray, missingFields),
-     _factory(factory),
-     _array(isArray ? new DataArray<Any>() : nullptr) {}
+   : TypedContextHandler(version, type, isArray, missingFields), _factory(factory) {}
 
 bool AnyContextHandler::SetXsiType(const char* value, std::string& error) {
    const char* name = GetLocalPart(value);
-   _xsiType = _type->GetWsdlName() == name ? _type : _factory->ResolveXsiType(_version, name, error);
-   return _xsiType != nullptr;
+   _xsiType = FindKnownType(name);
+   if (_xsiType->type == nullptr)
+      _xsiType->type = _type->GetWsdlName() == name ? _type : _factory->ResolveXsiType(_version, name, error);
+   return _xsiType->type != nullptr;
+}
+
+AnyContextHandler::KnownType* AnyContextHandler::FindKnownType(const char* name) {
+   for (KnownType& known : _knownTypes)
+      if (known.name == name)
+         return &known;
+   if (_knownTypes.size() == MAX_KNOWN_TYPES)
+      _knownTypes.clear();
+   _knownTypes.push_back({name, nullptr, nullptr});
+   return &_knownTypes.back();
 }
 
 // The type is known when the first attribute comes, or the start.
@@ -240,15 +272,21 @@ bool AnyContextHandler::ResolveValueHandler(std::string& error) {
    if (_valueHandler != nullptr)
       return true;
    bool isUntyped = _type->GetKind() == Type::KIND_ANY;
-   if (isUntyped && (_xsiType == nullptr || _xsiType == _type)) {
+   if (isUntyped && (_xsiType == nullptr || _xsiType->type == _type)) {
       error += "\nUnable to determine type of Any";
       return false;
    }
+   if (_xsiType == nullptr) {
+      _xsiType = FindKnownType("");
+      _xsiType->type = _type;
+   }
    // Only data objects may be of another type than the declared one.
-   bool followsXsiType = isUntyped || (_xsiType != nullptr && _type->GetKind() == Type::KIND_DATA_OBJECT);
-   Type* type = followsXsiType ? _xsiType : _type;
+   Type* type = isUntyped || _type->GetKind() == Type::KIND_DATA_OBJECT ? _xsiType->type : _type;
    _isArrayValue = type->GetKind() == Type::KIND_ARRAY;
-   _valueHandler.reset(_factory->CreateTypedContextHandler(_version, type, false, false, _missingFields));
+   std::unique_ptr<TypedContextHandler>& handler = _xsiType->handler;
+   if (handler == nullptr)
+      handler.reset(_factory->CreateTypedContextHandler(_version, type, false, false, _missingFields));
+   _valueHandler = handler.get();
    if (_valueHandler == nullptr)
       error +=
          MessageFormatter::ASPrint("\nNo ContextHandler available for dynamic type %1", type->GetWsdlName());
@@ -269,7 +307,7 @@ bool AnyContextHandler::StartContext(std::string& error) {
 
 ContextHandler* AnyContextHandler::SelectContextHandler(const char* name, const char* namespaceUri,
                                                         const char* localName, std::string& error) {
-   return _isArrayValue ? _valueHandler.get()
+   return _isArrayValue ? _valueHandler
                         : _valueHandler->SelectContextHandler(name, namespaceUri, localName, error);
 }
 
@@ -282,10 +320,10 @@ bool AnyContextHandler::EndContext(std::string& error) {
       return false;
    _valueHandler->GetAny(_value);
    if (_isArray) {
-      _array->Append(_value);
+      _array.Get().Append(_value);
       _value = nullptr;
    }
-   _valueHandler.reset();
+   _valueHandler = nullptr;
    _xsiType = nullptr;
    return true;
 }
@@ -293,14 +331,15 @@ bool AnyContextHandler::EndContext(std::string& error) {
 void AnyContextHandler::AbortContext(std::string& error) {
    if (!_isArrayValue && _valueHandler != nullptr)
       _valueHandler->AbortContext(error);
-   error += _xsiType == nullptr
-               ? "\nerror parsing Any value"
-               : MessageFormatter::ASPrint("\nerror parsing Any with xsiType %1", _xsiType->GetWsdlName());
+   error +=
+      _xsiType == nullptr || _xsiType->type == nullptr
+         ? "\nerror parsing Any value"
+         : MessageFormatter::ASPrint("\nerror parsing Any with xsiType %1", _xsiType->type->GetWsdlName());
 }
 
 void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray)
-      out = _array;
+      out = _array.Take();
    else
       out = _value;
 }

@@ -3,11 +3,15 @@
 // Handlers of structured values: data objects, faults, and values whose element names their type.
 
 #include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
 
 #include <tavor/array.h>
 #include <tavor/fault.h>
 
 #include "contextHandler.h"
+#include "valueHandlers.h"
 
 namespace Tavor {
 namespace SoapParse {
@@ -31,7 +35,16 @@ public:
    void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
-   DataProperty* GetProperty() const;
+   // A property, and who reads it.
+   struct Slot {
+      DataProperty* property;
+      std::string_view name;
+      bool isArray;
+      std::unique_ptr<TypedContextHandler> handler;  // made when first needed
+   };
+
+   DataArrayBase* GetArray();
+   void PrepareSlots();
    void StoreProperty();
    bool SkipProperty(std::string& error);
 
@@ -39,9 +52,11 @@ private:
    DataObjectType* const _declaredType;
    DataObjectType* _currentType;
    Lumarin::Ref<DataObject> _value;
-   Lumarin::Ref<DataArrayBase> _array;
-   std::unique_ptr<TypedContextHandler> _childHandler;  // of the property at _propertyIndex
-   unsigned _propertyIndex = 0;
+   Lumarin::Ref<DataArrayBase> _array;  // null until the first item
+   std::vector<Slot> _slots;            // one for each property of _slotsType
+   DataObjectType* _slotsType = nullptr;
+   unsigned _next = 0;                      // the slot that is expected now,
+   TypedContextHandler* _reader = nullptr;  // and its handler while it is read
 };
 
 // Reads a fault in its wrapper: the fault itself, and its message.
@@ -58,9 +73,11 @@ public:
    void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
+   DataArrayBase* GetArray();
+
    TypedContextHandlerFactory* const _factory;
    Lumarin::Ref<MethodFault> _value;
-   Lumarin::Ref<DataArrayBase> _array;
+   Lumarin::Ref<DataArrayBase> _array;  // null until the first item
    std::unique_ptr<TypedContextHandler> _faultHandler;
    std::unique_ptr<TypedContextHandler> _messageHandler;
 };
@@ -86,14 +103,23 @@ public:
    void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
+   // What an xsi:type led to.
+   struct KnownType {
+      std::string name;  // without its prefix
+      Type* type;
+      std::unique_ptr<TypedContextHandler> handler;
+   };
+
+   KnownType* FindKnownType(const char* name);
    bool ResolveValueHandler(std::string& error);
 
    TypedContextHandlerFactory* const _factory;
    bool _isArrayValue = false;  // the element's children are the items
    Lumarin::Ref<Any> _value;
-   Lumarin::Ref<DataArray<Any>> _array;
-   std::unique_ptr<TypedContextHandler> _valueHandler;  // of the current element
-   Type* _xsiType = nullptr;
+   ArrayInProgress<DataArray<Any>> _array;
+   std::vector<KnownType> _knownTypes;
+   KnownType* _xsiType = nullptr;  // both of the current element
+   TypedContextHandler* _valueHandler = nullptr;
 };
 
 }  // namespace SoapParse

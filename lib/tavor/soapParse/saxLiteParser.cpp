@@ -18,7 +18,7 @@ const char XSI_NAMESPACE[] = "http://www.w3.org/2001/XMLSchema-instance";
 
 // The prefix that an attribute declares: "" for the default namespace, null for an ordinary attribute.
 const char* GetDeclaredPrefix(const char* attribute) {
-   if (std::strncmp(attribute, "xmlns", 5) != 0)
+   if (attribute[0] != 'x' || std::strncmp(attribute, "xmlns", 5) != 0)
       return nullptr;
    if (attribute[5] == ':')
       return attribute + 6;
@@ -149,13 +149,13 @@ void SAXLiteParser::FlushContexts() {
 }
 
 template<class Call>
-bool SAXLiteParser::Guard(const char* operation, const char* brackets, Call call) {
+bool SAXLiteParser::Guard(const char* operation, const char* subject, const char* brackets, Call call) {
    try {
       return call();
    } catch (const Lumarin::Exception& e) {
-      *_errorMessage += MessageFormatter::ASPrint("Unexpected exception %1: %2", operation, e);
+      *_errorMessage += MessageFormatter::ASPrint("Unexpected exception %1%2: %3", operation, subject, e);
    } catch (...) {
-      *_errorMessage += std::string("Unknown exception ") + operation + brackets;
+      *_errorMessage += std::string("Unknown exception ") + operation + subject + brackets;
    }
    return false;
 }
@@ -229,9 +229,11 @@ const std::string* SAXLiteParser::FindNamespace(std::string_view prefix) const {
 // No element may say that it has no value.
 bool SAXLiteParser::RefuseNil(const char* element, const char** attributes) {
    for (; *attributes != nullptr; attributes += 2) {
+      std::string_view name = attributes[0];
+      if (name.size() < 3 || name.substr(name.size() - 3) != "nil")
+         continue;
       const char* colon = std::strrchr(attributes[0], ':');
-      const char* local = colon == nullptr ? attributes[0] : colon + 1;
-      if (std::strcmp(local, "nil") != 0)
+      if (std::strcmp(colon == nullptr ? attributes[0] : colon + 1, "nil") != 0)
          continue;
       std::size_t prefixLength = colon == nullptr ? 0 : colon - attributes[0];
       const std::string* ns = FindNamespace(std::string_view(attributes[0], prefixLength));
@@ -264,7 +266,7 @@ bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int d
    ContextHandler* parent = _contexts.back().handler;
    ContextHandler* child = nullptr;
    bool hasAttributes = *attributes != nullptr;
-   bool isSelected = Guard("from SelectContextHandler", "()", [&] {
+   bool isSelected = Guard("from SelectContextHandler", "", "()", [&] {
       if (hasAttributes && parent->UsesChildAttributes() && !SetAttributes(attributes, parent, true))
          return false;
       child = parent->SelectContextHandler(name.written, name.ns, name.local, *_errorMessage);
@@ -278,7 +280,7 @@ bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int d
       return false;
    if (hasAttributes && child->UsesAttributes() && !SetAttributes(attributes, child, false))
       return false;
-   return Guard("from StartContext", "()", [&] { return child->StartContext(*_errorMessage); });
+   return Guard("from StartContext", "", "()", [&] { return child->StartContext(*_errorMessage); });
 }
 
 bool SAXLiteParser::SetXsiType(const char** attributes, ContextHandler* handler) {
@@ -288,8 +290,9 @@ bool SAXLiteParser::SetXsiType(const char** attributes, ContextHandler* handler)
          continue;
       if (!ResolveName(attributes[0], ATTRIBUTE, name))
          return false;
-      if (IsXsi(name.ns, name.local, "type") &&
-          !Guard("setting XSI type", "", [&] { return handler->SetXsiType(attributes[1], *_errorMessage); }))
+      if (IsXsi(name.ns, name.local, "type") && !Guard("setting XSI type", "", "", [&] {
+             return handler->SetXsiType(attributes[1], *_errorMessage);
+          }))
          return false;
    }
    return true;
@@ -305,8 +308,7 @@ bool SAXLiteParser::SetAttributes(const char** attributes, ContextHandler* handl
          return false;
       if (IsXsi(name.ns, name.local, "type"))
          continue;
-      const std::string operation = std::string("setting attribute ") + name.written;
-      bool isGood = Guard(operation.c_str(), "", [&] {
+      bool isGood = Guard("setting attribute ", name.written, "", [&] {
          return areOfChild
                    ? handler->SetChildAttribute(name.written, name.ns, name.local, attributes[1],
                                                 *_errorMessage)
@@ -325,7 +327,7 @@ void SAXLiteParser::EndElement() {
 
 bool SAXLiteParser::CloseContext() {
    const Context& context = _contexts.back();
-   if (!Guard("from EndContext()", "", [&] { return context.handler->EndContext(*_errorMessage); })) {
+   if (!Guard("from EndContext()", "", "", [&] { return context.handler->EndContext(*_errorMessage); })) {
       Stop();
       return false;
    }
@@ -338,7 +340,7 @@ void SAXLiteParser::Characters(const char* data, int length) {
    if (_stopped)
       return;
    ContextHandler* handler = _contexts.back().handler;
-   if (!Guard("from OnCharacters()", "",
+   if (!Guard("from OnCharacters()", "", "",
               [&] { return handler->HandleCharacters(data, length, *_errorMessage); }))
       Stop();
 }

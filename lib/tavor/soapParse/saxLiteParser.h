@@ -81,10 +81,10 @@ private:
    bool SetXsiType(const char** attributes, ContextHandler* handler);
    bool SetAttributes(const char** attributes, ContextHandler* handler, bool areOfChild);
 
-   // Calls `call` and says whether it succeeded. What it throws becomes a message that names `operation`;
-   // only the one for an unknown exception has the brackets.
+   // Calls `call` and says whether it succeeded. What it throws becomes a message that names the operation
+   // and its subject; only the one for an unknown exception has the brackets.
    template<class Call>
-   bool Guard(const char* operation, const char* brackets, Call call);
+   bool Guard(const char* operation, const char* subject, const char* brackets, Call call);
    void Fail(const std::string& message);
    void Stop();
    void FlushContexts();

@@ -47,9 +47,7 @@ class PrimitiveContextHandler : public TextContextHandler {
 public:
    typedef typename Row::Value T;
 
-   PrimitiveContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
-      : TextContextHandler(version, type, isArray, missingFields),
-        _array(isArray ? new Array<T>() : nullptr) {}
+   using TextContextHandler::TextContextHandler;
 
    bool EndContext(std::string& error) override {
       try {
@@ -59,21 +57,21 @@ public:
          return false;
       }
       if (_isArray)
-         _array->Append(_value);
+         _array.Get().Append(_value);
       _text.clear();
       return true;
    }
 
    void GetAny(Lumarin::Ref<Any>& out) override {
       if (_isArray)
-         out = _array;
+         out = _array.Take();
       else
          out = new Primitive<T>(_value);
    }
 
    void SetProperty(DataObject* object, DataProperty* property) override {
       if (_isArray)
-         property->SetObject(object, _array);
+         property->SetObject(object, _array.Take());
       else
          Row::Set(property, object, _value);
    }
@@ -88,15 +86,14 @@ private:
    void Convert(PropertyPath& value) { value = _text; }
 
    T _value = {};
-   const Lumarin::Ref<Array<T>> _array;
+   ArrayInProgress<Array<T>> _array;
 };
 
 class EnumContextHandler : public TextContextHandler {
 public:
    EnumContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
       : TextContextHandler(version, type, isArray, missingFields),
-        _enumType(Lumarin::NarrowToType<EnumType>(type)),
-        _tags(isArray ? new Array<std::string>() : nullptr) {}
+        _enumType(Lumarin::NarrowToType<EnumType>(type)) {}
 
    bool EndContext(std::string& error) override {
       try {
@@ -107,14 +104,14 @@ public:
          return false;
       }
       if (_isArray)
-         _tags->Append(_text);
+         _tags.Get().Append(_text);
       _text.clear();
       return true;
    }
 
    void GetAny(Lumarin::Ref<Any>& out) override {
       if (_isArray)
-         _enumType->StringArrayToEnumArray(_tags, out);
+         _enumType->StringArrayToEnumArray(_tags.Take(), out);
       else
          out = _value;
    }
@@ -128,7 +125,7 @@ public:
 private:
    EnumType* const _enumType;
    Lumarin::Ref<Any> _value;
-   const Lumarin::Ref<Array<std::string>> _tags;
+   ArrayInProgress<Array<std::string>> _tags;
 };
 
 }  // namespace
@@ -143,8 +140,7 @@ MoRefContextHandler::MoRefContextHandler(Version* version, Type* type, bool isAr
    : TextContextHandler(version, type, isArray, missingFields),
      _declaredType(
         Lumarin::NarrowToType<ManagedObjectType>(type == GetType<MoRef>() ? GetType<ManagedObject>() : type)),
-     _currentType(_declaredType),
-     _array(isArray ? new DataArray<MoRef>() : nullptr) {}
+     _currentType(_declaredType) {}
 
 bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char* localName,
                                        const char* value, std::string& error) {
@@ -154,6 +150,10 @@ bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char
    }
    if (std::strcmp(localName, "type") != 0)
       return true;
+   if (_lastTypeName == value) {
+      _currentType = _lastType;
+      return true;
+   }
    const char* colon = std::strrchr(value, ':');
    Type* type;
    try {
@@ -168,14 +168,15 @@ bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char
          "\nAttribute \"%1\" with value \"%2\" does not refer to a ManagedObjectType", name, value);
       return false;
    }
-   _currentType = Lumarin::NarrowToType<ManagedObjectType>(type);
+   _currentType = _lastType = Lumarin::NarrowToType<ManagedObjectType>(type);
+   _lastTypeName = value;
    return true;
 }
 
 bool MoRefContextHandler::EndContext(std::string&) {
    _value = new MoRef(_currentType, _text, _serverGuid);
    if (_isArray)
-      _array->Append(_value);
+      _array.Get().Append(_value);
    _currentType = _declaredType;
    _serverGuid.Unset();
    _text.clear();
@@ -189,7 +190,7 @@ void MoRefContextHandler::AbortContext(std::string& error) {
 
 void MoRefContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray)
-      out = _array;
+      out = _array.Take();
    else
       out = _value;
 }

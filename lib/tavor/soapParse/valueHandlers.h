@@ -4,6 +4,9 @@
 //
 // Text is taken exactly as it comes, blanks included. In an array each element appends one item.
 
+#include <string>
+#include <utility>
+
 #include <tavor/array.h>
 #include <tavor/managedType.h>
 
@@ -11,6 +14,24 @@
 
 namespace Tavor {
 namespace SoapParse {
+
+// An array that a handler fills. Once taken, the next one begins.
+template<class T>
+class ArrayInProgress {
+public:
+   T& Get() {
+      if (_array == nullptr)
+         _array = new T();
+      return *_array.Get();
+   }
+   Lumarin::Ref<T> Take() {
+      Get();
+      return std::move(_array);
+   }
+
+private:
+   Lumarin::Ref<T> _array;
+};
 
 // What they have in common: the text of the element.
 class TextContextHandler : public TypedContextHandler {
@@ -41,8 +62,11 @@ private:
    ManagedObjectType* _declaredType;
    ManagedObjectType* _currentType;
    Lumarin::Optional<std::string> _serverGuid;
+   // The type named last, since most references name the same one.
+   std::string _lastTypeName;
+   ManagedObjectType* _lastType = nullptr;
    Lumarin::Ref<MoRef> _value;
-   Lumarin::Ref<DataArray<MoRef>> _array;
+   ArrayInProgress<DataArray<MoRef>> _array;
 };
 
 // The handler for a kind from boolean to managed object, of one value or of an array; null for any other
