@@ -34,12 +34,15 @@ bool IsUnreserved(char c) {
 
 // -1 for what is no hex digit.
 int HexValue(char c) {
-   if (c >= '0' && c <= '9')
+   if (c >= '0' && c <= '9') {
       return c - '0';
-   if (c >= 'a' && c <= 'f')
+   }
+   if (c >= 'a' && c <= 'f') {
       return c - 'a' + 10;
-   if (c >= 'A' && c <= 'F')
+   }
+   if (c >= 'A' && c <= 'F') {
       return c - 'A' + 10;
+   }
    return -1;
 }
 
@@ -131,8 +134,9 @@ void ParseParams(const std::string& text, std::map<std::string, std::string>& ou
 std::string HTMLEscape(const std::string& text) {
    std::string result;
    result.reserve(text.size());
-   for (char c : text)
+   for (char c : text) {
       AppendEscaped(result, c);
+   }
    return result;
 }
 

@@ -27,10 +27,10 @@ namespace http = boost::beast::http;
 
 namespace {
 
-const long long never = std::numeric_limits<long long>::max();
+const long long NEVER = std::numeric_limits<long long>::max();
 
 // What a writer may leave unsent before it has to wait.
-const std::size_t maxUnsent = 1024 * 1024;
+const std::size_t MOST_UNSENT = 1024 * 1024;
 
 typedef void (RequestHandler::*Operation)(Request*, Response*);
 
@@ -114,7 +114,7 @@ private:
    RequestParser::Input _input;
    bool _inputEnded = false;
    bool _awaitsInput = false;
-   long long _inputDeadline = never;
+   long long _inputDeadline = NEVER;
    Ref<RequestImpl> _request;  // the one that is parsed or answered
    Functor<void> _reader;      // waits for more of the body
 
@@ -122,7 +122,7 @@ private:
    std::size_t _sent = 0;    // of the first piece
    std::size_t _unsent = 0;  // of all pieces
    bool _awaitsOutput = false;
-   long long _outputDeadline = never;
+   long long _outputDeadline = NEVER;
    bool _answerComplete = false;
    bool _reuse = false;
 };
@@ -152,10 +152,10 @@ private:
 };
 
 bool RequestImpl::GetCredentials(std::string& user, std::string& password) {
-   static const std::string scheme = "basic ";
+   const std::string scheme = "basic ";
    std::string header;
    if (!GetHeader("Authorization", header) ||
-       !StringUtil::StartsWith(StringUtil::ToLower(header.substr(0, scheme.size())), scheme)) {
+       StringUtil::ToLower(header.substr(0, scheme.size())) != scheme) {
       return false;
    }
    std::vector<unsigned char> bytes;
@@ -185,6 +185,8 @@ void ConnectionImpl::CheckDeadline(long long now) {
    std::lock_guard<std::mutex> lock(_mutex);
    if (now >= _inputDeadline || now >= _outputDeadline) {
       Close();
+   } else if (_state == State::AwaitingRequest && _input.size() == 0) {
+      _input.shrink_to_fit();  // idle connections need no buffer
    }
 }
 
@@ -203,7 +205,6 @@ void ConnectionImpl::AwaitRequest() {
    if (_input.size() > 0) {
       ParseHead();
    } else {
-      _input.shrink_to_fit();
       WaitForInput(_owner->GetPatience().idle);
    }
 }
@@ -232,7 +233,7 @@ void ConnectionImpl::Dispatch() {
       return Close();
    }
    _state = State::Answering;
-   _inputDeadline = never;
+   _inputDeadline = NEVER;
    Ref<Response> response;
    CreateResponse(this, {operation == &RequestHandler::HandleHead, parser.IsOldVersion()}, response);
    QueuePoolWork([handler = std::move(handler), operation, request = _request, response = std::move(response),
@@ -243,7 +244,7 @@ void ConnectionImpl::Dispatch() {
 
 void ConnectionImpl::Refuse(const char* status) {
    _state = State::Answering;
-   _inputDeadline = never;
+   _inputDeadline = NEVER;
    _reuse = false;
    _answerComplete = true;
    SendNoLock(std::string("HTTP/1.1 ") + status + "\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
@@ -335,7 +336,7 @@ void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
 
 void ConnectionImpl::WaitForRoom() {
    std::unique_lock<std::mutex> lock(_mutex);
-   _changed.wait(lock, [this] { return _unsent <= maxUnsent || _state == State::Closed; });
+   _changed.wait(lock, [this] { return _unsent <= MOST_UNSENT || _state == State::Closed; });
    if (_state == State::Closed) {
       throw Exception("The client is gone, or takes nothing any more");
    }
@@ -390,7 +391,7 @@ void ConnectionImpl::Flush() {
          return Close();
       }
    }
-   _outputDeadline = never;
+   _outputDeadline = NEVER;
    if (_answerComplete) {
       Proceed();
    }
@@ -467,7 +468,7 @@ void ConnectionImpl::OnInput() {
          }
          break;
       case State::Answering:
-         _inputDeadline = never;
+         _inputDeadline = NEVER;
          WakeReader();
          break;
       case State::Lingering:

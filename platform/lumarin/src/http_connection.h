@@ -7,9 +7,9 @@ namespace Http {
 
 // How long a connection waits, in microseconds.
 struct Patience {
-   long long stalled = 60 * 1000000LL;    // for the next byte of a request, or for the client to take one
-   long long idle = 20 * 60 * 1000000LL;  // for the next request: longer than clients keep their connections
-   long long lingering = 30 * 1000000LL;  // for the client to read the last answer and hang up
+   long long stalled;    // for the next byte of a request, or for the client to take one
+   long long idle;       // for the next request
+   long long lingering;  // for the client to read the last answer and hang up
 };
 
 // One client's connection: turns bytes into requests, one after the other, and sends their answers.

@@ -9,31 +9,36 @@ namespace beast = boost::beast;
 
 namespace {
 
-const std::size_t F_MAX_HEAD = 64 * 1024;
+const std::size_t MOST_HEAD = 64 * 1024;
 
 }  // namespace
 
 RequestParser::RequestParser()
    : _verb(beast::http::verb::unknown),
      _version(0),
+     _headSize(0),
      _headComplete(false),
      _awaitsContinue(false),
      _out(nullptr),
      _room(0) {
-   header_limit(F_MAX_HEAD);
+   header_limit(MOST_HEAD);
    body_limit(boost::none);
 }
 
 RequestParser::Outcome RequestParser::ParseHead(Input& input) {
    while (!is_header_done()) {
       Error error;
-      input.consume(put(input.data(), error));
-      if (error == beast::http::error::need_more)
-         return Outcome::NeedsMore;
-      if (error == beast::http::error::header_limit)
+      const std::size_t count = put(input.data(), error);
+      input.consume(count);
+      _headSize += count;
+      const bool needsMore = error == beast::http::error::need_more;
+      if (error == beast::http::error::header_limit ||
+          _headSize + (needsMore ? input.size() : 0) > MOST_HEAD) {
          return Outcome::TooLarge;
-      if (error)
-         return Outcome::Malformed;
+      }
+      if (error) {
+         return needsMore ? Outcome::NeedsMore : Outcome::Malformed;
+      }
    }
    return Outcome::Done;
 }
@@ -44,19 +49,26 @@ int RequestParser::ReadBody(Input& input, char* buffer, int length) {
    while (!is_done() && input.size() > 0) {
       Error error;
       input.consume(put(input.data(), error));
-      if (error == beast::http::error::need_buffer)
+      if (error == beast::http::error::need_buffer) {
          break;
-      if (error == beast::http::error::need_more && input.size() <= F_MAX_HEAD)
+      }
+      if (error == beast::http::error::need_more && input.size() <= MOST_HEAD) {
          break;
-      if (error)
+      }
+      if (error) {
          throw MalformedHeaderException("The body of the request is malformed: " + error.message());
+      }
    }
    int count = length - static_cast<int>(_room);
    return count == 0 && is_done() ? -1 : count;
 }
 
 bool RequestParser::FinishBody(Input& input) {
-   ReadBody(input, nullptr, 0);
+   try {
+      ReadBody(input, nullptr, 0);
+   } catch (const MalformedHeaderException&) {
+      return false;
+   }
    return is_done();
 }
 
@@ -64,15 +76,18 @@ bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
    bool found = false;
    std::string joined;
    for (const auto& header : _headers) {
-      if (!beast::iequals(header.first, name))
+      if (!beast::iequals(header.first, name)) {
          continue;
-      if (found)
+      }
+      if (found) {
          joined += ',';
+      }
       joined += header.second;
       found = true;
    }
-   if (found)
+   if (found) {
       out = std::move(joined);
+   }
    return found;
 }
 
@@ -84,8 +99,9 @@ void RequestParser::on_request_impl(beast::http::verb verb, Text, Text target, i
 
 void RequestParser::on_field_impl(beast::http::field, Text name, Text value, Error&) {
    // What follows the chunks of a body is no part of the head, which others may be reading by now.
-   if (_headComplete)
+   if (_headComplete) {
       return;
+   }
    _headers.emplace_back(std::string(name), std::string(value));
 }
 

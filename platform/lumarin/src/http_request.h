@@ -60,6 +60,7 @@ private:
    std::string _target;
    int _version;
    std::vector<std::pair<std::string, std::string>> _headers;
+   std::size_t _headSize;
    bool _headComplete;
    bool _awaitsContinue;
 

@@ -1,6 +1,5 @@
 #include <charconv>
 #include <mutex>
-#include <set>
 #include <vector>
 
 #include <lumarin/string_util.h>
@@ -13,7 +12,7 @@ namespace Http {
 namespace {
 
 // Text that is held back. Until there is more the status and the headers can still change.
-const std::size_t maxHeldBack = 64 * 1024;
+const std::size_t MOST_HELD_BACK = 64 * 1024;
 
 void CheckHeaderText(const std::string& text) {
    if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos) {
@@ -85,19 +84,19 @@ private:
 };
 
 void ResponseImpl::SetHeader(const std::string& name, const std::string& value) {
-   // The service itself says how long the message is and what becomes of the connection.
-   static const std::set<std::string> ownHeaders = {"connection", "content-length", "transfer-encoding"};
-
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_complete) {
+      return;
+   }
    CheckHeaderText(name);
    CheckHeaderText(value);
    const std::string key = StringUtil::ToLower(name);
-   std::lock_guard<std::mutex> lock(_mutex);
    if (key == "content-type") {
       _contentType = value;
       return;
    }
-   if (ownHeaders.count(key)) {
-      return;
+   if (key == "connection" || key == "content-length" || key == "transfer-encoding") {
+      return;  // the service itself says how long the message is and what becomes of the connection
    }
    if (key != "set-cookie") {
       for (auto& header : _headers) {
@@ -123,10 +122,11 @@ void ResponseImpl::RequestAuthentication(const std::string& realm) {
 }
 
 void ResponseImpl::SetContentType(const std::string& type, const std::string& charset) {
-   CheckHeaderText(type);
-   CheckHeaderText(charset);
    std::lock_guard<std::mutex> lock(_mutex);
-   _contentType = charset.empty() ? type : type + "; charset=" + charset;
+   if (!_complete) {
+      CheckHeaderText(type + charset);
+      _contentType = charset.empty() ? type : type + "; charset=" + charset;
+   }
 }
 
 void ResponseImpl::SetContentLength(long long length) {
@@ -135,9 +135,9 @@ void ResponseImpl::SetContentLength(long long length) {
 }
 
 void ResponseImpl::SetStatus(const ResponseCode::Info& code) {
-   CheckHeaderText(code.reason);
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete) {
+      CheckHeaderText(code.reason);
       _status = code;
    }
 }
@@ -157,7 +157,7 @@ void ResponseImpl::Write(const char* data, int length) {
          return;
       }
       _text.append(data, length);
-      if (_text.size() <= maxHeldBack) {
+      if (_text.size() <= MOST_HELD_BACK) {
          return;
       }
       SendHeldBack();
@@ -176,13 +176,13 @@ void ResponseImpl::Finish() {
 
 void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName,
                                 const std::string& headerValue) {
-   CheckHeaderText(code.reason);
-   CheckHeaderText(headerValue);
-   RefVector<Object> held;
+   RefVector<Object> held;  // released after the lock
    std::lock_guard<std::mutex> lock(_mutex);
    if (_complete) {
       return;
    }
+   CheckHeaderText(code.reason);
+   CheckHeaderText(headerValue);
    _status = code;
    if (headerName) {
       _headers.emplace_back(headerName, headerValue);

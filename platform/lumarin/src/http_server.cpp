@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 
+#include <lumarin/app.h>
 #include <lumarin/date_time.h>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
@@ -114,12 +115,24 @@ namespace {
 typedef asio::io_context::executor_type Executor;
 
 // How often deadlines are looked at.
-const std::chrono::seconds tick(1);
+const std::chrono::seconds TICK(1);
+
+// Seconds that the host has set, or else the default, in microseconds.
+long long GetSetting(const std::string& key, int seconds) {
+   Ref<Service::Config::View> settings;
+   Service::GetApp()->GetConfig()->GetView(settings);
+   settings->GetInt("lumarin/http/" + key, seconds);
+   return seconds * 1000000LL;
+}
 
 // Accepts connections and looks after them. It outlives its service for as long as answers are under way.
 class Server : public virtual ConnectionOwner, public ObjectImpl {
 public:
-   explicit Server(Service::Logger* logger) : _logger(logger), _clock(GetIoContext()) {}
+   explicit Server(Service::Logger* logger)
+      : _logger(logger),
+        _patience{GetSetting("stallTimeout", 60), GetSetting("idleTimeout", 20 * 60),
+                  GetSetting("lingerTimeout", 30)},
+        _clock(GetIoContext()) {}
 
    void SetHandler(RequestHandler* handler);
    void Start(ServerSocketImpl* socket);
@@ -250,7 +263,7 @@ void Server::AwaitTick() {
       return;
    }
    _ticking = true;
-   _clock.expires_after(tick);
+   _clock.expires_after(TICK);
    _clock.async_wait([self = Ref<Server>(this)](const boost::system::error_code&) { self->OnTick(); });
 }
 

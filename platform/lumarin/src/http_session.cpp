@@ -7,7 +7,6 @@
 #include <lumarin/thread.h>
 
 #include "http_exchange.h"
-#include "installed.h"
 #include "pool_work.h"
 #include "secret.h"
 
@@ -15,9 +14,9 @@ namespace Lumarin {
 namespace Http {
 namespace {
 
-const std::size_t maxSessions = 10000;
-const long long maxIdleTime = 30 * 60 * 1000000LL;
-const long long sweepPeriod = 60 * 1000000LL;
+const std::size_t MOST_SESSIONS = 10000;
+const long long IDLE_TIME = 30 * 60 * 1000000LL;
+const long long SWEEP_PERIOD = 60 * 1000000LL;
 
 // A session whose client proves itself with a cookie. The cookie's value is a secret, unlike the session's
 // id.
@@ -97,7 +96,7 @@ bool SessionTable::Add(CookieSession* session) {
    Ref<CookieSession> evicted;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (_sessions.size() >= maxSessions) {
+      if (_sessions.size() >= MOST_SESSIONS) {
          evicted = RemoveLongestIdle();
          if (!evicted) {
             return false;
@@ -165,12 +164,13 @@ void SessionTable::ScheduleSweep() {
    if (!_sweepScheduled) {
       _sweepScheduled = true;
       Ref<System::ScheduledItem> timer;
-      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); }, sweepPeriod, timer);
+      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); }, SWEEP_PERIOD,
+                                             timer);
    }
 }
 
 void SessionTable::Sweep() {
-   const long long limit = System::GetMonotonicTime() - maxIdleTime;
+   const long long limit = System::GetMonotonicTime() - IDLE_TIME;
    RefVector<CookieSession> expired;
    {
       std::lock_guard<std::mutex> lock(_mutex);
@@ -245,25 +245,35 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    return result;
 }
 
-class InstalledResolver : public ObjectImpl {
-public:
-   explicit InstalledResolver(const SessionResolver& resolve) : resolve(resolve) {}
-   const SessionResolver resolve;
+// What decides about sessions in place of the cookie, when the host has set something.
+struct HostResolver {
+   std::mutex mutex;
+   SessionResolver resolve;  // guarded by mutex
 };
 
-Installed<InstalledResolver>& Resolver() {
-   static auto* resolver = new Installed<InstalledResolver>(new InstalledResolver(ResolveCookie));
+HostResolver& GetHostResolver() {
+   static auto* resolver = new HostResolver;
    return *resolver;
 }
 
 }  // namespace
 
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
-   return Resolver().Get()->resolve(request, cookieName, response, out);
+   SessionResolver resolve;
+   {
+      HostResolver& host = GetHostResolver();
+      std::lock_guard<std::mutex> lock(host.mutex);
+      resolve = host.resolve;
+   }
+   return resolve.IsSet() ? resolve(request, cookieName, response, out)
+                          : ResolveCookie(request, cookieName, response, out);
 }
 
 void SetSessionResolver(const SessionResolver& resolver) {
-   Resolver().Set(resolver.IsSet() ? new InstalledResolver(resolver) : nullptr);
+   SessionResolver previous(resolver);  // released after the lock
+   HostResolver& host = GetHostResolver();
+   std::lock_guard<std::mutex> lock(host.mutex);
+   std::swap(host.resolve, previous);
 }
 
 }  // namespace Http

@@ -1,18 +1,18 @@
 #include "io_context.h"
 
-#include <signal.h>
+#include <atomic>
+#include <vector>
 
 #include <lumarin/panic.h>
-
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
+
 #include "thread_record.h"
 
 namespace Lumarin {
 namespace {
 
-// Enough to keep up with the pool: they only move bytes.
-const int threadCount = 2;
+const int LOOP_COUNT = 2;
 
 void* RunLoop(void* argument) {
    auto* context = static_cast<boost::asio::io_context*>(argument);
@@ -22,32 +22,24 @@ void* RunLoop(void* argument) {
    return nullptr;
 }
 
-// The loop's threads take no signals: those belong to the host's own threads.
-void StartThreads(boost::asio::io_context* context) {
-   sigset_t all, previous;
-   sigfillset(&all);
-   pthread_sigmask(SIG_SETMASK, &all, &previous);
-   bool isStarted = false;
-   for (int i = 0; i < threadCount; ++i) {
-      isStarted |= StartLayerThread(RunLoop, context);
+// One thread for each loop: threads that share one wake each other for every event.
+std::vector<boost::asio::io_context*> StartLoops() {
+   std::vector<boost::asio::io_context*> loops;
+   for (int i = 0; i < LOOP_COUNT; ++i) {
+      loops.push_back(new boost::asio::io_context(1));
+      if (!StartLayerThread(RunLoop, loops.back())) {
+         PanicExit("No thread can be started for the network");
+      }
    }
-   pthread_sigmask(SIG_SETMASK, &previous, nullptr);
-   if (!isStarted) {
-      PanicExit("No thread can be started for the network");
-   }
-}
-
-boost::asio::io_context* CreateContext() {
-   auto* context = new boost::asio::io_context(threadCount);
-   StartThreads(context);
-   return context;
+   return loops;
 }
 
 }  // namespace
 
 boost::asio::io_context& GetIoContext() {
-   static boost::asio::io_context* context = CreateContext();
-   return *context;
+   static const auto& loops = *new std::vector<boost::asio::io_context*>(StartLoops());
+   static std::atomic<unsigned> next(0);
+   return *loops[next++ % loops.size()];
 }
 
 }  // namespace Lumarin

@@ -6,20 +6,21 @@ namespace Lumarin {
 namespace Soap {
 namespace {
 
-const char envelopeNamespace[] = "http://schemas.xmlsoap.org/soap/envelope/";
+const char ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope/";
 
 // The content of a body uses these prefixes without declaring them.
-const char envelopeStart[] =
+const char ENVELOPE_START[] =
    "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
    "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
    " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
    " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
    " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
    "<soapenv:Body>\n";
-const char envelopeEnd[] = "\n</soapenv:Body>\n</soapenv:Envelope>";
+const char ENVELOPE_END[] = "\n</soapenv:Body>\n</soapenv:Envelope>";
 
 // Clients show a fault's text only when it has a detail entry.
-const char invalidRequestDetail[] = "<InvalidRequestFault xsi:type=\"InvalidRequest\"></InvalidRequestFault>";
+const char INVALID_REQUEST_DETAIL[] =
+   "<InvalidRequestFault xsi:type=\"InvalidRequest\"></InvalidRequestFault>";
 
 }  // namespace
 
@@ -27,7 +28,7 @@ InvalidResponseException::InvalidResponseException(const std::string& text) : Ex
 
 EnvelopeReply::EnvelopeReply() : _ended(false) {
    _envelope.reserve(2048);
-   _envelope = envelopeStart;
+   _envelope = ENVELOPE_START;
 }
 
 void EnvelopeReply::Write(const char* data, int length) {
@@ -38,7 +39,7 @@ void EnvelopeReply::Write(const char* data, int length) {
 
 void EnvelopeReply::BeginFaultReply() {
    if (!_ended) {
-      _envelope.resize(sizeof envelopeStart - 1);
+      _envelope.resize(sizeof ENVELOPE_START - 1);
    }
 }
 
@@ -50,7 +51,7 @@ void EnvelopeReply::SendFault(int, const std::string& text, const std::string& d
    _envelope += "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
    Xml::WriteText(this, text);
    _envelope += "</faultstring><detail>";
-   _envelope += detail.empty() ? invalidRequestDetail : detail;
+   _envelope += detail.empty() ? INVALID_REQUEST_DETAIL : detail;
    _envelope += "</detail></soapenv:Fault>";
    EndFaultReply();
 }
@@ -61,7 +62,7 @@ void EnvelopeReply::AnswerIfOpen() {
 
 void EnvelopeReply::End(bool isFault) {
    if (!_ended.exchange(true)) {
-      _envelope += envelopeEnd;
+      _envelope += ENVELOPE_END;
       Deliver(isFault, std::move(_envelope));
    }
 }
@@ -77,10 +78,10 @@ void ParseSoapBody(Service::Logger*, Reader* reader, Ref<Xml::ElementNode>& call
 
    Xml::ElementNode* envelope = NarrowToType<Xml::Document>(document)->GetRootElement();
    const Xml::QName envelopeName = envelope->GetQName();
-   if (envelopeName.ns != envelopeNamespace || envelopeName.name != "Envelope") {
+   if (envelopeName.ns != ENVELOPE_NAMESPACE || envelopeName.name != "Envelope") {
       throw InvalidArgumentException("the document is no SOAP envelope but \"" + envelopeName.name + "\"");
    }
-   Xml::ElementNode* body = envelope->FindChild(Xml::QName(envelopeNamespace, "Body"));
+   Xml::ElementNode* body = envelope->FindChild(Xml::QName(ENVELOPE_NAMESPACE, "Body"));
    Xml::ElementNode* content = Xml::GetFirstChildElement(body);
    if (!content) {
       throw InvalidArgumentException(body ? "the SOAP body is empty" : "the SOAP envelope has no body");

@@ -20,7 +20,7 @@ namespace Lumarin {
 namespace Soap {
 namespace {
 
-const long long unlimited = std::numeric_limits<long long>::max();
+const long long UNLIMITED = std::numeric_limits<long long>::max();
 
 bool GetVariable(const char* name, std::string& out) {
    const char* value = std::getenv(name);
@@ -66,10 +66,10 @@ private:
       if (count < 0) {
          throw Exception(std::string("Cannot read the request: ") + std::strerror(errno));
       }
-      if (count == 0 && _remaining != unlimited) {
+      if (count == 0 && _remaining != UNLIMITED) {
          throw Exception("The request ends before its stated length");
       }
-      if (_remaining != unlimited) {
+      if (_remaining != UNLIMITED) {
          _remaining -= count;
       }
       return count > 0 ? count : -1;
@@ -122,7 +122,7 @@ private:
 };
 
 void ConsoleSoapSvc::Start() {
-   long long length = unlimited;
+   long long length = UNLIMITED;
    if (_hasLength) {
       std::string text;
       length = GetVariable("CONTENT_LENGTH", text) && !text.empty()

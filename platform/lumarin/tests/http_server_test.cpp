@@ -9,8 +9,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <lumarin/string_util.h>
-#include <lumarin/thread.h>
+#include <lumarin/app.h>
 
 #include "http_fixture.h"
 
@@ -164,6 +163,8 @@ TEST_F(HttpServerTest, RefusesWhatIsNoProperRequest) {
       {"GET / HTTP/1.1\r\nX-Long: " + std::string(60000, 'x') + "\r\n\r\n", 200},
       {"GET / HTTP/1.1\r\nX-Long: " + std::string(70000, 'x') + "\r\n\r\n", 431},
       {"GET /" + std::string(70000, 'x') + " HTTP/1.1\r\n\r\n", 431},
+      {"GET /" + std::string(40000, 'x') + " HTTP/1.1\r\nX-Long: " + std::string(40000, 'x') + "\r\n\r\n",
+       431},
       {"PATCH / HTTP/1.1\r\n\r\n", 501},
       {"GET / HTTP/1.1\r\nno colon\r\n\r\n", 400},
       {"POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400},
@@ -280,6 +281,7 @@ TEST_F(HttpServerTest, AnswersBeforeTheBodyWasRead) {
    EXPECT_EQ("too much", response.body);
    EXPECT_EQ("close", response.headers["connection"]);
    EXPECT_TRUE(client.IsClosed());
+   EXPECT_EQ("too much", Ask("POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nno length\r\n").body);
 }
 
 TEST_F(HttpServerTest, AsksForTheBodyOnlyWhenItIsWanted) {
@@ -357,6 +359,42 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
    EXPECT_EQ("again", Ask(getRequest).body);
    Ref<System::ServerSocket> second;
    EXPECT_THROW(System::CreateServerSocket("127.0.0.1", GetPort(), second), Exception);
+}
+
+TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
+   Ref<Service::Config::View> settings;
+   Service::GetApp()->GetConfig()->GetView(settings);
+   for (const char* key : {"stallTimeout", "idleTimeout", "lingerTimeout"}) {
+      settings->SetInt(std::string("lumarin/http/") + key, 1);
+   }
+   CreateHttpSvc(_socket, nullptr, _service);
+   settings->Remove("lumarin/http");
+
+   std::promise<void> readerFailed, writerFailed;
+   Serve([&](Request* request, Response* response) {
+      try {
+         ReadAll(request);
+         for (const std::string text(100000, 'x'); request->GetUri() == "/endless";) {
+            WriteText(response, text);
+         }
+      } catch (const Exception&) {
+         (request->GetUri() == "/endless" ? writerFailed : readerFailed).set_value();
+      }
+      std::this_thread::sleep_for(std::chrono::milliseconds(request->GetUri() == "/slow" ? 3000 : 0));
+      response->SendStatus(ResponseCode::Ok, "slow");
+   });
+   RawClient idle(GetPort()), halfHead(GetPort()), halfBody(GetPort()), takesNothing(GetPort()),
+      waits(GetPort());
+   halfHead.Send("GET / HT");
+   halfBody.Send("POST / HTTP/1.1\r\nContent-Length: 5\r\n\r\n12");
+   takesNothing.Send("GET /endless HTTP/1.1\r\n\r\n");
+   waits.Send("GET /slow HTTP/1.1\r\n\r\n");
+   EXPECT_TRUE(idle.IsClosed());
+   EXPECT_TRUE(halfHead.IsClosed());
+   EXPECT_TRUE(halfBody.IsClosed());
+   readerFailed.get_future().get();
+   writerFailed.get_future().get();
+   EXPECT_EQ("slow", waits.Receive().body) << "an answer may take its time";
 }
 
 TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {

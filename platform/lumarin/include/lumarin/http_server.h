@@ -10,12 +10,15 @@
 
 // The HTTP server: a service listens on a port and hands each request to one handler.
 //
-// Handlers run on the thread pool, several at once. A handler may return first and let any thread complete the
-// response later; an open response costs no thread. Each request gets exactly one answer: a response that is
-// released without being completed answers with status 500 by itself.
+// Handlers run on the thread pool, several at once. A handler may return first and let any thread complete
+// the response later; an open response costs no thread. Each request gets exactly one answer: a response that
+// is released without being completed answers with status 500 by itself.
 //
-// A connection takes its next request when the answer to the last one is complete. Clients that stall for a minute
-// in the middle of something are hung up on; idle connections live for 20 minutes.
+// A connection takes its next request when the answer to the last one is complete. Clients that stall for a
+// minute in the middle of something are hung up on, and idle connections live for 20 minutes: longer than
+// clients keep theirs. The settings "lumarin/http/stallTimeout" and "lumarin/http/idleTimeout", in seconds,
+// change that for the services that are made afterwards, and "lumarin/http/lingerTimeout" how long the last
+// answer has to get through.
 namespace LUMARIN_PUBLIC Lumarin {
 
 namespace System {
@@ -30,15 +33,15 @@ void CreateServerSocket(const std::string& address, int port, Ref<ServerSocket>&
 }  // namespace System
 
 namespace Http {
-// A request; read, it gives the body, and throws when the client fails to send all of it. The body has no size limit
-// here.
+// A request; read, it gives the body, and throws when the client fails to send all of it. The body has no
+// size limit here.
 class Request : public virtual Reader {
 public:
    // The path and the query as they were received, with nothing decoded.
    virtual const std::string& GetUri() = 0;
 
-   // Finds a header by name, in any letter case. Several lines of one name are joined by ",". False, and `out`
-   // untouched, when there is none.
+   // Finds a header by name, in any letter case. Several lines of one name are joined by ",". False, and
+   // `out` untouched, when there is none.
    virtual bool GetHeader(const std::string& name, std::string& out) = 0;
 
    // The name and password that the client sent along; false when there are none.
@@ -49,13 +52,14 @@ public:
 
 // The answer to a request; written to, it takes the text of the body.
 //
-// The first 64 KB of text are held back, and until there is more the status and the headers may still change. Text
-// stays in the body whatever completes the response. When the status changes after the head has left, the
-// connection breaks off instead of ending properly, so that the client notices.
+// The first 64 KB of text are held back, and until there is more the status and the headers may still change.
+// Text stays in the body whatever completes the response. When the status changes after the head has left,
+// the connection breaks off instead of ending properly, so that the client notices.
 //
-// Once the response is complete every further call is ignored. The completing calls neither wait for the client nor
-// throw when it has gone; Write waits while too much is unsent, and throws when the client takes nothing any more.
-// Names, values and reasons that hold line breaks are refused with an InvalidArgumentException.
+// Once the response is complete every further call is ignored. The completing calls neither wait for the
+// client nor throw when it has gone; Write waits while too much is unsent, and throws when the client takes
+// nothing any more. Names, values and reasons that hold line breaks are refused with an
+// InvalidArgumentException.
 class Response : public virtual Writer {
 public:
    // Replaces a header of the same name, but for Set-Cookie, which adds one. How the message is framed is the
@@ -80,7 +84,8 @@ public:
    virtual void SetStatus(const ResponseCode::Info& code) = 0;
 };
 
-// Gets the requests of a service, by method. Both objects are borrowed for the call; hold them to answer later.
+// Gets the requests of a service, by method. Both objects are borrowed for the call; hold them to answer
+// later.
 typedef Functor<void, Request*, Response*> UriHandler;
 class RequestHandler : public virtual Object {
 public:
@@ -119,20 +124,20 @@ public:
 
    virtual void Start() = 0;
 
-   // Returns at once. Clients are refused from now on, and answers under way are still sent. The service can be
-   // given a handler and started again.
+   // Returns at once. Clients are refused from now on, and answers under way are still sent. The service can
+   // be given a handler and started again.
    virtual void Stop() = 0;
 };
 
 // The service also stops when its last reference goes.
 void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<HttpSvc>& out);
 
-// Finds the session of the client that sent the request, by its cookie, or makes one and sets the cookie on the
-// response. Gives 0 for a session that was found and 1 for a new one. For other results `out` is untouched: -1, no
-// more sessions can be made; 2, the client must authenticate itself first.
+// Finds the session of the client that sent the request, by its cookie, or makes one and sets the cookie on
+// the response. Gives 0 for a session that was found and 1 for a new one. For other results `out` is
+// untouched: -1, no more sessions can be made; 2, the client must authenticate itself first.
 //
-// All cookie names share one table of sessions. A session is closed after 30 minutes without a request, or earlier
-// when there are too many and nobody has logged in to it.
+// All cookie names share one table of sessions. A session is closed after 30 minutes without a request, or
+// earlier when there are too many and nobody has logged in to it.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
 
 // Lets the host decide in place of all that; an empty resolver brings the built-in one back.
