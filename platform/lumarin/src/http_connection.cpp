@@ -75,8 +75,7 @@ private:
    enum class State {
       AwaitingRequest,
       Answering,
-      Lingering,  // the last answer is out; what the client still sends is dropped, so that it can read in
-                  // peace
+      Lingering,  // the last answer is out, and what the client still sends is dropped
       Closed
    };
 
@@ -276,7 +275,7 @@ int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
          return count;
       }
       AwaitBody();
-      _changed.wait(lock, [this] { return !_awaitsInput; });
+      _changed.wait(lock, [this, request] { return !_awaitsInput || request != _request; });
    }
 }
 
@@ -418,6 +417,7 @@ void ConnectionImpl::Proceed() {
    _state = State::Lingering;
    _request = nullptr;
    _input.clear();
+   WakeReader();
    WaitForInput(_owner->GetPatience().lingering);
 }
 

@@ -233,6 +233,30 @@ TEST_F(SoapServiceTest, TellsOfBodiesThatEndTooEarly) {
    EXPECT_EQ(FaultText("The client hung up in the middle of its request"), response.body);
 }
 
+TEST_F(SoapServiceTest, CompletesAReadWhoseRequestIsAnsweredMeanwhile) {
+   // Answers as soon as it waits for the rest of the body.
+   class Hasty : public virtual SoapRequestHandler, public ObjectImpl {
+   public:
+      void HandleRequest(SoapRequest* request, Reply* reply, Session*) override {
+         request->ReadBody(
+            buffer, sizeof buffer, [this, reply = Ref<Reply>(reply)](SoapRequest* request, auto, auto) {
+               request->ReadBody(buffer, sizeof buffer, [this](SoapRequest*, Exception* error, int) {
+                  outcome.set_value(error ? error->GetMessage() : "");
+               });
+               System::GetThreadPool()->QueueWork([reply] { reply->EndReply(); });
+            });
+      }
+      char buffer[100];
+      std::promise<std::string> outcome;
+   };
+   Ref<Hasty> handler(new Hasty);
+   CreateSoapSvcOnHttp(Service::GetDefaultLogger(), _service, _soap);
+   _soap->SetHandler(handler);
+   _soap->Start();
+   EXPECT_EQ(200, Ask("POST / HTTP/1.1\r\nContent-Length: 36\r\n\r\n<a>").status);
+   EXPECT_THAT(handler->outcome.get_future().get(), testing::HasSubstr("answered"));
+}
+
 // Runs a service on pipes in the place of standard input and output.
 std::string RunOnConsole(SoapSvc* service, const std::string& input) {
    int in[2], out[2];
