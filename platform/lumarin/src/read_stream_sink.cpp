@@ -22,6 +22,7 @@ public:
       while ((count = stream->Read(buffer.data(), buffer.size())) >= 0) {
          Keep(buffer.data(), count);
       }
+      stream->Close();
    }
    void End() {
       const std::lock_guard<std::mutex> lock(_lock);
@@ -65,7 +66,9 @@ public:
       });
    }
    ~ReadStreamSinkImpl() override {
-      CallForeign("Error closing a stream: %1", [this] { _stream->Close(); });
+      if (!_kept->WaitDone(0)) {
+         CallForeign("Error closing a stream: %1", [this] { _stream->Close(); });
+      }
    }
 
    bool WaitDone(long long timeout) override { return _kept->WaitDone(timeout); }

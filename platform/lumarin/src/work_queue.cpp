@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include <unistd.h>
+
 #include "deadline.h"
 #include "thread_record.h"
 
@@ -10,9 +12,9 @@ namespace Lumarin {
 // The queue and the threads that serve it.
 //
 // Work must never wait for work, since an item may wait for another one. So while items are in the queue, a
-// thread is on its way: an idle one that was called, or a new one. When it arrives it takes an item and, if it
-// leaves others behind, sends for the next thread. One on its way at a time starts a burst almost as quickly
-// as many would, and does not drown a flood of short items in threads.
+// thread is on its way: an idle one that was called, or a new one. When it arrives it takes an item and, if
+// it leaves others behind, sends for the next thread. One on its way at a time starts a burst almost as
+// quickly as many would, and does not drown a flood of short items in threads.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -114,8 +116,14 @@ void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
 }
 
 void WorkQueue::StartServer() {
-   // Running items must not meet the destroyed statics of their libraries.
-   static const int isRegistered = std::atexit([] { GetWorkQueue().Stop(F_EXIT_TIME); });
+   // Running items must not meet the destroyed statics of their libraries. A forked child that exits has
+   // none: the threads stayed behind.
+   static const pid_t owner = getpid();
+   static const int isRegistered = std::atexit([] {
+      if (getpid() == owner) {
+         GetWorkQueue().Stop(F_EXIT_TIME);
+      }
+   });
    (void)isRegistered;
 
    if (!StartLayerThread(RunServer, this)) {

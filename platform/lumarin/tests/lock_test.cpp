@@ -202,14 +202,35 @@ TEST(RWLock, DowngradeLetsReadersInAndKeepsWritersOut) {
    lock.WriteLock();
    Contender reader(lock, F_READ);
    EXPECT_TRUE(reader.admitted.StaysAway());
-   Contender writer(lock, F_WRITE);
-   EXPECT_TRUE(writer.admitted.StaysAway());
    lock.DowngradeWriteLock();
    EXPECT_TRUE(reader.admitted.Wait());
+   Contender writer(lock, F_WRITE);
    EXPECT_TRUE(writer.admitted.StaysAway());
    reader.Leave();
+   EXPECT_TRUE(writer.admitted.StaysAway());
    lock.Unlock();
    EXPECT_TRUE(writer.admitted.Wait());
+}
+
+TEST(RWLock, WritersDoNotKeepAReaderOutForEver) {
+   RWLockableObjectImpl lock;
+   std::atomic<bool> hasRead(false);
+   std::vector<std::thread> writers;
+   for (int i = 0; i < 4; ++i) {
+      writers.emplace_back([&] {
+         while (!hasRead) {
+            const ScopedWriteLock held(&lock);
+            std::this_thread::yield();
+         }
+      });
+   }
+   for (int i = 0; i < 10; ++i) {
+      const ScopedReadLock held(&lock);
+   }
+   hasRead = true;
+   for (std::thread& writer : writers) {
+      writer.join();
+   }
 }
 
 TEST(RWLock, TellsBeforeWritingEnds) {

@@ -7,6 +7,7 @@
 #include <pthread.h>
 
 #include <lumarin/object.h>
+#include <lumarin/shared_lock.h>
 #include <lumarin/visibility.h>
 
 // Objects that can be locked.
@@ -60,8 +61,8 @@ private:
 // Many threads may read at once, or one may write.
 //
 // A thread that has the lock gets it again at once, also while others wait; only the step from reading to
-// writing takes UpgradeReadLock. Unlock undoes the thread's latest lock of either kind. Who waits is served
-// in the order of arrival, so new readers don't pass a waiting writer.
+// writing takes UpgradeReadLock. Unlock undoes the thread's latest lock of either kind. New readers wait for
+// a waiting writer.
 class RWLockableObject : public virtual Object {
 public:
    enum LockMode { LOCK_MODE_DEFAULT = 2 };  // the only value in use; without meaning
@@ -104,20 +105,9 @@ public:
    bool IsUnlocked() const override;
 
 private:
-   enum Access { READ, WRITE, UPGRADE };
-   struct Waiter;
-
    void NotifyBeforeRelease();
-   bool Acquire(Access access);
-   bool TryAcquire(Access access, bool isFirst);
-   void Release(unsigned share);
-   bool Enqueue(Waiter& waiter);
-   void AdmitWaiters();
 
-   std::atomic<unsigned> _state{0};  // the number of readers and the flags of lock.cpp
-   std::mutex _queueLock;            // guards the two below
-   Waiter* _firstWaiter = nullptr;
-   Waiter* _lastWaiter = nullptr;
+   Detail::SharedLock _lock;
 };
 
 // Each holds the lock while it lives.

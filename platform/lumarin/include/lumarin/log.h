@@ -57,7 +57,8 @@ std::string GetLogContext(const std::string& key);
 std::string SetLogContext(const std::string& key, const std::string& value);
 
 // For the host: where messages go, as level, logger's name and finished text. The sink runs on the thread
-// that logs, on several at once. An empty one brings standard error back.
+// that logs, on several at once; one that was replaced may still be running. An empty one brings standard
+// error back.
 typedef Functor<void, Logger::LogLevel, const std::string&, const std::string&> LogSink;
 void SetLogSink(const LogSink& sink);
 

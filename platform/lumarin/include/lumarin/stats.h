@@ -60,8 +60,6 @@ public:
 
 private:
    friend class MeterAccumulator;
-   friend AccumulatorMap* GetPublishedAccumulatorMap();
-   AccumulatorMap() {}
    Ref<PublishedAccumulator> Publish(PublishedAccumulator* added);
    void Unpublish(const std::string& path, const PublishedAccumulator* only);
 

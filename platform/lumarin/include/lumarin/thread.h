@@ -55,7 +55,8 @@ private:
    const std::string _text;
 };
 
-// Something that will happen later and can be called off. It can carry an object for its user.
+// Something that will happen later and can be called off. It can carry an object for its user,
+// who guards it.
 class ScheduledItem : public virtual Object {
 public:
    // Calls it off without waiting. False when it has begun or is over: then the callback may still be
