@@ -1,0 +1,94 @@
+#include <quillet/saml_token.h>
+#include <boost/make_shared.hpp>
+
+#include <gmock/gmock.h>
+
+#include <account.h>
+#include <tavor/soapAdapter.h>
+#include <tavor/soapSerialize.h>
+#include "../platform/lumarin/tests/raw_client.h"
+#include "support/signedRequest.h"
+
+namespace Test {
+namespace {
+
+using Lumarin::Ref;
+using testing::HasSubstr;
+using TestSupport::Identity;
+
+class ServedAccount : public virtual Account, public Lumarin::ObjectImpl {
+public:
+   Tavor::MoRef* _GetRef() override { return _reference; }
+   void _Unregistered() override {}
+
+   std::string Greet(const std::string& greeting) override {
+      Lumarin::RefList<const Lumarin::Crypto::Certificate> trusted;
+      Tavor::GetStsCertificates(trusted);
+      boost::shared_ptr<const Quillet::SamlToken> token;
+      bool isKnown = Tavor::GetCurrentActivation()->FindSamlToken(trusted, token);
+      return greeting + " " +
+             (isKnown && token->GetXml().find(">admin<") != std::string::npos ? "admin" : "nobody");
+   }
+
+private:
+   const Ref<Tavor::MoRef> _reference{new Tavor::MoRef(Tavor::GetMoType<Account>(), "a")};
+};
+
+class IssuedToken : public Quillet::SamlToken {
+public:
+   explicit IssuedToken(const std::string& xml) : _xml(xml) {}
+   std::string GetXml() const override { return _xml; }
+   int GetConfirmationType() const override { return 1; }
+
+private:
+   const std::string _xml;
+};
+
+// All the way: a client's context becomes a signed header, and the served method learns who called.
+TEST(ServedRequest, ReachesTheMethodWithItsCaller) {
+   Ref<Tavor::AdapterServer> server;
+   Tavor::CreateDefaultAdapterServer(server);
+   Ref<ServedAccount> account(new ServedAccount);
+   server->RegisterManagedObject(account);
+   Ref<Lumarin::System::ServerSocket> socket;
+   Lumarin::System::CreateServerSocket("127.0.0.1", 0, socket);
+   Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
+   Ref<Tavor::SoapAdapter> adapter;
+   Tavor::CreateSoapAdapter(logger, server, socket, "/sdk", adapter);
+   Tavor::Version* version = Tavor::FindVersionByQadelName("test.account.version1");
+   adapter->AddVersion(version, Tavor::SoapAdapter::DEFAULT_VERSION_URI, logger);
+   adapter->Start();
+
+   const Identity service("token service"), holder("holder");
+   Tavor::SetStsCertificates({service.GetCertificate()});
+   Tavor::AuthnInfo info;
+   info.token =
+      boost::make_shared<IssuedToken>(TestSupport::SignAssertion(TestSupport::GetAssertion(holder), service));
+   info.signingKey = holder.GetKey();
+   Ref<Tavor::RequestContext> context;
+   Tavor::CreateRequestContext(context);
+   context->SetAuthnInfo(info);
+
+   Ref<Lumarin::StringWriter> writer;
+   Lumarin::CreateStringWriter(writer);
+   Lumarin::RefVector<Tavor::Any> arguments = {new Tavor::Primitive<std::string>("Good morning")};
+   Tavor::SerializeSoapRequest(writer, "test", logger, true, version, account->_GetRef(),
+                               Tavor::GetMoType<Account>()->GetMethod("greet"), arguments, context, "");
+   const std::string request = TestSupport::SignRequest(writer->ToString(), holder);
+
+   auto call = [&](const std::string& body) {
+      RawClient client(socket->GetPort());
+      client.Send("POST /sdk HTTP/1.1\r\nHost: test\r\nSOAPAction: \"urn:account/1.0\"\r\nContent-Length: " +
+                  std::to_string(body.size()) + "\r\n\r\n" + body);
+      return client.Receive().body;
+   };
+   EXPECT_THAT(call(request), HasSubstr(">Good morning admin<"));
+   EXPECT_THAT(call(TestSupport::Replace(request, "morning", "evening")), HasSubstr(">Good evening nobody<"));
+
+   adapter->Stop();
+   server->UnregisterManagedObject(account);
+   Tavor::SetStsCertificates({});
+}
+
+}  // namespace
+}  // namespace Test
