@@ -4,6 +4,8 @@
 
 #include <lumarin/string_util.h>
 
+#include "xml_tree.h"
+
 namespace Lumarin {
 namespace Xml {
 namespace Security {
@@ -16,6 +18,26 @@ const char kSha256[] = "http://www.w3.org/2001/04/xmlenc#sha256";
 const char kSignatureNamespace[] = "http://www.w3.org/2000/09/xmldsig#";
 
 namespace {
+
+// What is signed is put into its canonical form before we know by whom, and the cost of that grows with the
+// square of the names in it. Both limits are far beyond real signatures.
+const int kMaxNames = 10000;
+const std::size_t kMaxPrefixes = 100;
+
+void CheckLength(const ElementNode* info) {
+   int names = 0;
+   xmlNodePtr top = GetTreeNode(info);
+   for (xmlNodePtr node = top; node && names <= kMaxNames; node = GetNextBelow(top, node)) {
+      ++names;
+      for (xmlAttrPtr attribute = node->type == XML_ELEMENT_NODE ? node->properties : nullptr; attribute;
+           attribute = attribute->next) {
+         ++names;
+      }
+   }
+   if (names > kMaxNames) {
+      throw SignatureRefusedException("SignedInfo is too long");
+   }
+}
 
 QName GetName(const char* local) {
    return QName(kSignatureNamespace, local);
@@ -52,6 +74,9 @@ Prefixes GetPrefixes(const ElementNode* method) {
       for (std::string word; words >> word;) {
          prefixes.push_back(word);
       }
+   }
+   if (prefixes.size() > kMaxPrefixes) {
+      throw SignatureRefusedException("PrefixList is too long");
    }
    return prefixes;
 }
@@ -94,6 +119,7 @@ Crypto::Bytes GetBytes(const ElementNode* element) {
 SignatureReader::SignatureReader(const ElementNode* signature)
    : _signature(signature), _keyInfo(signature->FindChild(GetName("KeyInfo"))) {
    ElementNode* info = GetOnlyChild(signature, "SignedInfo");
+   CheckLength(info);
    ElementNode* canonicalization = GetOnlyChild(info, "CanonicalizationMethod");
    CheckAlgorithm(canonicalization, kExclusiveC14n);
    CheckAlgorithm(GetOnlyChild(info, "SignatureMethod"), kRsaSha256);

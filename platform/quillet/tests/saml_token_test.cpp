@@ -51,6 +51,14 @@ boost::shared_ptr<const SamlToken> Read(const std::string& text, const Certifica
    return CreateSamlTokenFromDom(GetFirstChildElement(message), trusted, kTolerance);
 }
 
+std::string Repeat(const std::string& text, int count) {
+   std::string repeated;
+   while (count--) {
+      repeated += text;
+   }
+   return repeated;
+}
+
 // Why the assertion is refused; an empty text when it is not.
 std::string GetRefusal(const std::string& text, const Certificates& trusted) {
    try {
@@ -162,9 +170,12 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
                "</ds:SignatureValue><ds:KeyInfo><ds:X509Data><ds:X509Certificate>AAAA"),
        "Invalid argument : not an X.509 certificate in DER form"},
       {Replace(text, "<ds:SignatureValue>", "<ds:SignatureValue>!"), "SignatureValue is not in Base64"},
+      {Replace(text, "</ds:SignedInfo>", Repeat("<a b=''/>", 5000) + "</ds:SignedInfo>"),
+       "SignedInfo is too long"},
+      {Replace(text, "PrefixList=\"", "PrefixList=\"" + Repeat("xs ", 100)), "PrefixList is too long"},
    };
    for (const auto& c : cases) {
-      EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal) << c.text;
+      EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal);
    }
 }
 
