@@ -87,11 +87,6 @@ bool FitsType(Type* actual, Type* declared) {
    return actualData != nullptr && declaredData != nullptr && actualData->IsA(declaredData);
 }
 
-unsigned GetFlags(ManagedProperty* property) {
-   return (property->IsLink() ? F_LINK : 0) | (property->IsArray() ? F_ARRAY : 0) |
-          (property->IsStringLink() ? F_STRING_LINK : 0);
-}
-
 }  // namespace
 
 bool ValidateDiffResults(const std::deque<PropertyPath>& reference, const std::deque<PropertyPath>& candidate,
@@ -154,9 +149,9 @@ void DiffManagedProperty(ManagedProperty* property, Any* oldValue, Any* newValue
    }
 
    PropertyDiffSet diffSet;
-   DiffValues(oldValue, newValue, basePath == nullptr ? property->GetName() : *basePath, GetFlags(property),
-              true, "DiffManagedProperty returns different results:\noldProperty: \n%1\nnewProperty: \n%2",
-              diffSet);
+   DiffValues(
+      oldValue, newValue, basePath == nullptr ? property->GetName() : *basePath, GetFieldFlags(property),
+      true, "DiffManagedProperty returns different results:\noldProperty: \n%1\nnewProperty: \n%2", diffSet);
    added.swap(diffSet.added);
    deleted.swap(diffSet.deleted);
    modified.swap(diffSet.modified);

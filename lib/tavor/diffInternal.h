@@ -6,8 +6,15 @@
 #include <vector>
 
 #include <tavor/diff.h>
+#include <tavor/field.h>
 
 namespace Tavor {
+
+// How the values of a field are compared.
+inline unsigned GetFieldFlags(DataField* field) {
+   return (field->IsArray() ? F_ARRAY : 0) | (field->IsOptional() ? F_OPTIONAL : 0) |
+          (field->IsLink() ? F_LINK : 0) | (field->IsStringLink() ? F_STRING_LINK : 0);
+}
 
 // Which of the two algorithms answers. They are plain process-wide settings.
 struct DiffSwitches {

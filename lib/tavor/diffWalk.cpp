@@ -15,16 +15,14 @@
 namespace Tavor {
 namespace {
 
-unsigned GetFlags(DataProperty* property) {
-   return (property->IsArray() ? F_ARRAY : 0) | (property->IsLink() ? F_LINK : 0) |
-          (property->IsStringLink() ? F_STRING_LINK : 0);
-}
-
+// An empty array counts as none.
 void GetValue(DataProperty* property, DataObject* object, Lumarin::Ref<Any>& out) {
    if (property->IsOptional() && !property->IsSet(object))
       out = nullptr;
    else
       property->GetObject(object, out);
+   if (out != nullptr && property->IsArray() && Lumarin::NarrowToType<Collection>(out)->IsEmpty())
+      out = nullptr;
 }
 
 // The items of an array that has keys. An array without, or one that holds an item without a key, is one
@@ -177,7 +175,7 @@ private:
          Lumarin::Ref<Any> oldValue, newValue;
          GetValue(property, oldObject, oldValue);
          GetValue(property, newObject, newValue);
-         FindChanges(oldValue, newValue, GetFlags(property));
+         FindChanges(oldValue, newValue, GetFieldFlags(property));
       }
    }
 
@@ -194,7 +192,7 @@ private:
             oldObject == nullptr ? nullptr : oldObject->_GetDataType()->GetProperty(property->GetName());
          if (oldProperty != nullptr && !IsPrimitiveKind(oldProperty->GetType()->GetKind()))
             GetValue(oldProperty, oldObject, oldChild);
-         FindAdditions(oldChild, newChild, GetFlags(property));
+         FindAdditions(oldChild, newChild, GetFieldFlags(property));
       }
    }
 

@@ -58,8 +58,13 @@ bool Differ::DiffProperty(DataProperty* property, DataObject* a, DataObject* b) 
    bool isSetB = property->IsSet(b);
    if (!isSetB && (!isSetA || (_partial && property->IsOptional())))
       return true;
-   if (isSetA != isSetB)
-      return false;
+   if (isSetA != isSetB) {
+      if (!property->IsArray())
+         return false;
+      Lumarin::Ref<Any> array;
+      property->GetObject(isSetA ? a : b, array);
+      return Lumarin::NarrowToType<Collection>(array)->IsEmpty();  // which equals none
+   }
 
    Type::Kind kind = property->GetType()->GetKind();
    if (kind == Type::KIND_ENUM)

@@ -1,7 +1,6 @@
-#include <tavor/managedType.h>
+#include "managedObjectType.h"
 
 #include <algorithm>
-#include <atomic>
 #include <string_view>
 
 #include <lumarin/exception.h>
@@ -14,30 +13,6 @@
 #include "typeMap.h"
 
 namespace Tavor {
-
-namespace {
-
-class ManagedObjectTypeImpl : public virtual ManagedObjectType, public TypeImpl {
-public:
-   explicit ManagedObjectTypeImpl(const ManagedTypeInfo* info);
-
-   ManagedObjectType* GetBaseType() override;
-   ManagedProperty* GetProperty(const std::string& name) override;
-   ManagedMethod* GetMethod(const std::string& name) override;
-   ManagedMethod* GetWsdlMethod(const std::string& wsdlName) override;
-   void GetProperties(Lumarin::RefVector<ManagedProperty>& out) override;
-   void GetMethods(Lumarin::RefVector<ManagedMethod>& out, bool includeBase) override;
-   bool IsA(ManagedObjectType* other) override;
-   void CreateStub(const std::string& moId, StubAdapter* adapter, Lumarin::Ref<Stub>& out) override;
-   void CreateStub(const std::string& moId, StubAdapter* adapter, RequestContext* context,
-                   Lumarin::Ref<Stub>& out) override;
-
-private:
-   const ManagedTypeInfo* const _info;
-   std::atomic<ManagedObjectType*> _baseType{nullptr};  // found when first asked for
-   Lumarin::RefVector<ManagedMethod> _methods;
-   Lumarin::RefVector<ManagedProperty> _properties;
-};
 
 ManagedObjectTypeImpl::ManagedObjectTypeImpl(const ManagedTypeInfo* info)
    : TypeImpl(info->type), _info(info) {
@@ -131,8 +106,6 @@ void ManagedObjectTypeImpl::CreateStub(const std::string& moId, StubAdapter* ada
       throw Lumarin::NotSupportedException();
    out = _info->createStub(moId, adapter, context);
 }
-
-}  // namespace
 
 ManagedObjectType* CreateManagedObjectType(const ManagedTypeInfo* info) {
    return new ManagedObjectTypeImpl(info);

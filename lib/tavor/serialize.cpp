@@ -96,7 +96,7 @@ private:
          case Type::KIND_MANAGED_OBJECT:
             _visitor->MoRefValue(place.GetField(), Lumarin::NarrowToType<MoRef>(value));
             break;
-         case Type::KIND_ARRAY: OpenArray(value, place); break;
+         case Type::KIND_ARRAY: OpenArray(value, place, type); break;
          default:
             VisitPrimitiveKind(kind, [&](auto row) {
                typedef typename decltype(row)::Value T;
@@ -139,8 +139,11 @@ private:
       _open.push_back({value, place, kind, 0, static_cast<int>(properties.size()), &properties, nullptr});
    }
 
-   void OpenArray(Any* value, Place place) {
-      Type* itemType = Lumarin::NarrowToType<ArrayType>(value->_GetType())->GetItemType();
+   void OpenArray(Any* value, Place place, Type* type) {
+      // Only the declaration knows the values of a dynamic enumeration from ints.
+      Type* itemType = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
+      if (itemType->GetKind() != Type::KIND_ENUM)
+         itemType = Lumarin::NarrowToType<ArrayType>(value->_GetType())->GetItemType();
       _visitor->BeginArray(place.GetField(), value);
       if (itemType->GetKind() == Type::KIND_ENUM) {
          VisitEnumItems(value, place, Lumarin::NarrowToType<EnumType>(itemType));
