@@ -240,7 +240,7 @@ private:
          Lumarin::Ref<Any> value;
          property->GetObject(object, value);
          if (value != nullptr)
-            Visit(value, place, value->_GetType());
+            Visit(value, place, plan.kind == Type::KIND_ARRAY ? property->GetType() : value->_GetType());
          else if (plan.isOptional)
             _visitor->UnsetValue(&place.field);
          else if (!plan.mayBeMissing)
