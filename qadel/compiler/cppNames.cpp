@@ -128,6 +128,14 @@ std::string GetGlobalName(const std::string& name, const std::string& suffix) {
    return "g" + JoinNames(name) + suffix;
 }
 
+std::string GetDispatchName(const Type& type) {
+   return "Dispatch" + JoinNames(type.cppName.substr(GetNamespace(type).size()));
+}
+
+std::string GetTagName(const Type& type, const std::string& tag) {
+   return ToUpper(GetLastName(type.cppName)) + "_" + ToUpper(tag);
+}
+
 std::string GetRecordName(const Type& type) {
    return type.record.empty() ? GetGlobalName(type.name, "TypeInfo") : type.record;
 }

@@ -45,6 +45,12 @@ std::string JoinNames(const std::string& name);
 std::string GetGlobalName(const std::string& name, const std::string& suffix);
 std::string GetRecordName(const Type& type);
 
+// The function that turns a call of a managed type's method into one of its interface.
+std::string GetDispatchName(const Type& type);
+
+// The constant that holds the text of an enum's tag: KIND_ENTER.
+std::string GetTagName(const Type& type, const std::string& tag);
+
 // Tavor::Core::PropertyCollector: Tavor::Core.
 std::string GetScope(const std::string& cppName);
 // The C++ namespace in which the type stands, however deep in other types.

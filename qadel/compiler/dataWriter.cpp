@@ -1,5 +1,6 @@
 #include "dataWriter.h"
 
+#include "recordWriter.h"
 #include "text.h"
 
 namespace Qadel {
@@ -114,27 +115,6 @@ Tavor::Any* $path::_Clone() const {
       return text;
    }
 
-   std::string Describe() {
-      _values["fullName"] = _names.GetName(_type.cppName, "Tavor");
-      _values["fields"] = _type.fields.empty() ? "NoFields" : "T::Fields";
-      _values["record"] = GetRecordName(_type);
-      _values["baseRecord"] = GetRecordName(*_type.base.target);
-      _values["properties"] = ListProperties(_type);
-      return Fill(R"(
-template<>
-Type* GetType<$fullName>() {
-   using T = $fullName;
-   static const PropertyTypeInfo properties[] = {
-$properties
-   };
-   static const DataTypeInfo info = DescribeDataType<T, $fields>(&$record, &$baseRecord, properties);
-   static Type* const type = CreateDataObjectType(&info);
-   return type;
-}
-
-)");
-   }
-
 private:
    std::string Fill(const char* text) const { return Qadel::Fill(text, _values); }
 
@@ -179,7 +159,6 @@ private:
 
    std::map<std::string, std::string> GetFieldValues(const Field& field) const {
       std::map<std::string, std::string> values = _values;
-      values["comment"] = FormatComment(field.comment, "   ");
       values["Field"] = Capitalize(field.name);
       values["parameter"] = GetParameterName(field.name);
       values["member"] = GetMemberName(field);
@@ -189,24 +168,14 @@ private:
    }
 
    std::string DeclareAccessors(const Field& field) const {
-      const std::string comment = FormatComment(field.comment, "   ");
-      const bool isArray = field.Has(F_ARRAY);
-      const char* text = isArray              ? R"(
-   $Value Get$Field() const;
-   void Set$Field($Value $parameter);
-
-)"
-                         : IsReference(field) ? R"(
-   $Value Get$Field() const { return $member.Get(); }
-   void Set$Field($Value $parameter);
-
-)"
-                                              : R"(
-   $Value Get$Field() const { return $member; }
-   void Set$Field($Value $parameter) { $member = $parameter; }
-
-)";
-      return comment + Qadel::Fill(text, GetFieldValues(field));
+      const std::string getter = field.Has(F_ARRAY)   ? ";\n"
+                                 : IsReference(field) ? " { return $member.Get(); }\n"
+                                                      : " { return $member; }\n";
+      const std::string setter = IsReference(field) ? ";\n\n" : " { $member = $parameter; }\n\n";
+      return FormatComment(field.comment, "   ") +
+             Qadel::Fill(
+                "   $Value Get$Field() const" + getter + "   void Set$Field($Value $parameter)" + setter,
+                GetFieldValues(field));
    }
 
    std::string DefineAccessors(const Field& field) const {
@@ -332,11 +301,9 @@ $differences}
 std::string DeclareData(const Type& type, const CppNames& names) {
    return DataWriter(type, names).Declare();
 }
+
 std::string DefineData(const Type& type, const CppNames& names) {
    return DataWriter(type, names).Define();
-}
-std::string DescribeData(const Type& type, const CppNames& names) {
-   return DataWriter(type, names).Describe();
 }
 
 std::string DeclareEnum(const Type& type) {
@@ -347,33 +314,10 @@ std::string DeclareEnum(const Type& type) {
    std::string tags;
    for (const std::string& tag : type.tags) {
       values.push_back(Capitalize(tag));
-      tags += indent + constant + " const char* " + ToUpper(name) + "_" + ToUpper(tag) + " = " + Quote(tag) +
-              ";\n";
+      tags += indent + constant + " const char* " + GetTagName(type, tag) + " = " + Quote(tag) + ";\n";
    }
    return FormatComment(type.comment, indent) + indent + "enum class " + name + " { " + Join(values, ", ") +
           " };\n" + tags + "\n";
-}
-
-std::string DescribeEnum(const Type& type, const CppNames& names) {
-   const std::string scope = GetScope(type.cppName);
-   std::string tags;
-   for (const std::string& tag : type.tags)
-      tags += names.GetName(scope, "Tavor") + "::" + ToUpper(GetLastName(type.cppName)) + "_" + ToUpper(tag) +
-              ", ";
-   return Fill(R"(
-template<>
-Type* GetType<$name>() {
-   using T = $name;
-   static const char* const tags[] = {$tags};
-   static const EnumTypeInfo info = {&$record, tags};
-   static Type* const type = CreateEnumType<T>(&info);
-   return type;
-}
-
-)",
-               {{"name", names.GetName(type.cppName, "Tavor")},
-                {"tags", tags + "nullptr"},
-                {"record", GetRecordName(type)}});
 }
 
 std::string DeclareNested(const Type& type) {
@@ -389,36 +333,6 @@ std::string DeclareNested(const Type& type) {
          classes += "   class " + name + "Stub;\n";
    }
    return classes + (classes.empty() ? "" : "\n") + enums;
-}
-
-std::string ListProperties(const Type& type) {
-   std::string list;
-   for (const Field& field : type.fields)
-      list += "      {" + Quote(field.name) + ", " + Quote(field.privilege) + ", " +
-              Quote(field.messageFormat) + ", &" + GetRecordName(*field.type.target) + ", " +
-              FormatFlags(field.flags) + ", " + Quote(GetVersionName(field.since)) + "},\n";
-   return list + "      {nullptr, nullptr, nullptr, nullptr, -1, nullptr},\n";
-}
-
-std::string FormatFlags(unsigned flags) {
-   static const std::pair<Flag, const char*> flagNames[] = {
-      {F_ARRAY, "F_ARRAY"},  {F_OPTIONAL, "F_OPTIONAL"}, {F_READONLY, "F_READONLY"},
-      {F_LINK, "F_LINK"},    {F_LINKABLE, "F_LINKABLE"}, {F_STRING_LINK, "F_STRING_LINK"},
-      {F_LIST, "F_LIST"},    {F_SET, "F_SET"},           {F_MAP, "F_MAP"},
-      {F_SECRET, "F_SECRET"}};
-   std::vector<std::string> set;
-   for (const auto& [flag, name] : flagNames)
-      if (flags & flag)
-         set.push_back(std::string("Tavor::") + name);
-   return set.empty() ? "0" : Join(set, " | ");
-}
-
-std::string Quote(const std::string& text) {
-   return text.empty() ? "nullptr" : "\"" + text + "\"";
-}
-
-std::string GetVersionName(const Reference<Version>& version) {
-   return version ? version->name : version.name;
 }
 
 }  // namespace Qadel

@@ -4,6 +4,7 @@
 
 #include "dataWriter.h"
 #include "managedWriter.h"
+#include "recordWriter.h"
 #include "text.h"
 
 namespace Qadel {
@@ -42,11 +43,8 @@ public:
                 : type.kind == Type::MANAGED ? DeclareManaged(type, _names)
                                              : DeclareData(type, _names);
       });
-      for (const auto& type : _file.types) {
-         text += "TAVOR_PUBLIC extern const Tavor::TypeInfo " + GetRecordName(*type) + ";\n";
-         if (type->kind == Type::MANAGED)
-            text += "TAVOR_PUBLIC extern Tavor::ManagedMethod* " + DeclareMethodObjects(*type) + ";\n";
-      }
+      for (const auto& type : _file.types)
+         text += DeclareRecords(*type);
       text += "TAVOR_PUBLIC extern const Tavor::Catalogue " + GetCatalogueName(_file) + ";\n\n";
 
       std::string types;
@@ -58,13 +56,8 @@ public:
    std::string WriteSource(bool registersItself) const {
       std::string text = "// Written by qadelc from " + _file.path + ".qadel.\n\n#include <" + _file.path +
                          ".h>\n\n#include <tavor/enumType.h>\n\n";
-      for (const auto& type : _file.types) {
-         text += "const Tavor::TypeInfo " + GetRecordName(*type) + " = {Tavor::Type::" + GetKindName(*type) +
-                 ", " + Quote(type->name) + ", " + Quote(type->wireName) + ", " +
-                 Quote(GetVersionName(type->since)) + "};\n";
-         if (type->kind == Type::MANAGED)
-            text += "Tavor::ManagedMethod* " + DeclareMethodObjects(*type) + ";\n";
-      }
+      for (const auto& type : _file.types)
+         text += DefineRecords(*type);
       text += "\n" + ForEachNamespace(false, [this](const Type& type) {
                  return type.kind == Type::ENUM      ? std::string()
                         : type.kind == Type::MANAGED ? DefineManaged(type, _names)
@@ -72,9 +65,7 @@ public:
               });
       std::string types;
       for (const auto& type : _file.types)
-         types += type->kind == Type::ENUM      ? DescribeEnum(*type, _names)
-                  : type->kind == Type::MANAGED ? DescribeManaged(*type, _names)
-                                                : DescribeData(*type, _names);
+         types += DefineGetType(*type, _names);
       text += OpenNamespace("Tavor", false) + Unqualify(types) + CloseNamespace("Tavor") + DefineCatalogue();
       if (registersItself)
          text += "\n[[maybe_unused]] static const bool sIsRegistered = (Tavor::RegisterCatalogue(" +
@@ -84,17 +75,6 @@ public:
 
 private:
    static std::string GetCatalogueName(const File& file) { return GetGlobalName(file.path, "Catalogue"); }
-
-   static std::string DeclareMethodObjects(const Type& type) {
-      return GetGlobalName(type.name, "MethodObjects") + "[" + std::to_string(CountMethodObjects(type)) + "]";
-   }
-
-   static std::string GetKindName(const Type& type) {
-      return type.kind == Type::ENUM    ? "KIND_ENUM"
-             : type.kind == Type::DATA  ? "KIND_DATA_OBJECT"
-             : type.kind == Type::FAULT ? "KIND_FAULT"
-                                        : "KIND_MANAGED_OBJECT";
-   }
 
    std::string ListIncludes() const {
       bool hasManaged = false;

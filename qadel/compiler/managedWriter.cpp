@@ -1,6 +1,7 @@
 #include "managedWriter.h"
 
 #include "dataWriter.h"
+#include "recordWriter.h"
 #include "text.h"
 
 namespace Qadel {
@@ -57,7 +58,7 @@ public:
                  {"stubBase", names.GetName(stubBase, type.cppName)},
                  {"stubBaseName", GetLastName(stubBase)},
                  {"table", GetGlobalName(type.name, "MethodObjects")},
-                 {"dispatch", "Dispatch" + JoinNames(path)}};
+                 {"dispatch", GetDispatchName(type)}};
    }
 
    std::string Declare() const {
@@ -101,35 +102,6 @@ Tavor::Type* $path::_GetType() {
       for (const Operation& operation : GetOperations(_type))
          text += DefineCalls(operation);
       return text + DefineDispatch();
-   }
-
-   std::string Describe() {
-      _values["fullName"] = _names.GetName(_type.cppName, "Tavor");
-      _values["fullStub"] = _values["fullName"] + "Stub";
-      _values["fullDispatch"] = _names.GetName(_namespace + "::" + _values["dispatch"], "Tavor");
-      _values["record"] = GetRecordName(_type);
-      _values["baseRecord"] = GetRecordName(*_type.base.target);
-      _values["properties"] = ListProperties(_type);
-      for (const Method& method : _type.methods) {
-         _values["lists"] += ListParameters(method) + ListFaults(method) + ListPrivileges(method);
-         _values["methods"] += ListMethod(method);
-      }
-      return Fill(R"(
-template<>
-Type* GetType<$fullName>() {
-   static const PropertyTypeInfo properties[] = {
-$properties
-   };
-)") + _values["lists"] +
-             "   static const MethodTypeInfo methods[] = {\n" + _values["methods"] + Fill(R"(
-      {nullptr, nullptr, nullptr, nullptr, {}, nullptr, nullptr, false, false, nullptr},
-   };
-   static const ManagedTypeInfo info = {&$record, &$baseRecord, properties, methods, $fullDispatch, NewStub<$fullStub>, $table};
-   static Type* const type = CreateManagedObjectType(&info);
-   return type;
-}
-
-)");
    }
 
 private:
@@ -223,47 +195,6 @@ $cases
              ");\n         result = value;\n         break;\n      }\n";
    }
 
-   static std::string ListParameter(const Field& parameter) {
-      const std::string record = GetRecordName(*parameter.type.target);
-      return "{" + Quote(parameter.name) + ", " + Quote(parameter.privilege) + ", " +
-             (parameter.type->kind == Type::VOID ? "" : "&") + record + ", " + FormatFlags(parameter.flags) +
-             ", " + Quote(GetVersionName(parameter.since)) + "}";
-   }
-
-   static std::string ListParameters(const Method& method) {
-      std::string list = "   static const ParamTypeInfo " + method.name + "Parameters[] = {\n";
-      for (const Field& parameter : method.parameters)
-         list += "      " + ListParameter(parameter) + ",\n";
-      return list + "      {nullptr, nullptr, nullptr, -1, nullptr},\n   };\n";
-   }
-
-   static std::string ListFaults(const Method& method) {
-      if (method.faults.empty())
-         return "";
-      std::string list = "   static const TypeInfo* const " + method.name + "Faults[] = {";
-      for (const Reference<Type>& fault : method.faults)
-         list += "&" + GetRecordName(*fault.target) + ", ";
-      return list + "nullptr};\n";
-   }
-
-   static std::string ListPrivileges(const Method& method) {
-      if (method.typePrivileges.empty())
-         return "";
-      std::string list = "   static const TypePrivilege " + method.name + "Privileges[] = {";
-      for (const TypePrivilege& privilege : method.typePrivileges)
-         list += "{" + Quote(privilege.type->name) + ", " + Quote(privilege.privilege) + "}, ";
-      return list + "{nullptr, nullptr}};\n";
-   }
-
-   static std::string ListMethod(const Method& method) {
-      const auto format = [](bool value) { return value ? "true" : "false"; };
-      return "      {" + Quote(method.name) + ", " + Quote(method.wireName) + ", " + Quote(method.privilege) +
-             ", " + (method.typePrivileges.empty() ? "nullptr" : method.name + "Privileges") + ", " +
-             ListParameter(method.result) + ", " + method.name + "Parameters, " +
-             (method.faults.empty() ? "nullptr" : method.name + "Faults") + ", " + format(method.isTask) +
-             ", " + format(method.isInternal) + ", " + Quote(GetVersionName(method.since)) + "},\n";
-   }
-
    const Type& _type;
    const CppNames& _names;
    const std::string _namespace;
@@ -278,14 +209,6 @@ std::string DeclareManaged(const Type& type, const CppNames& names) {
 
 std::string DefineManaged(const Type& type, const CppNames& names) {
    return ManagedWriter(type, names).Define();
-}
-
-std::string DescribeManaged(const Type& type, const CppNames& names) {
-   return ManagedWriter(type, names).Describe();
-}
-
-size_t CountMethodObjects(const Type& type) {
-   return type.methods.size() + type.fields.size() + 1;
 }
 
 }  // namespace Qadel

@@ -12,10 +12,4 @@ namespace Qadel {
 std::string DeclareManaged(const Type& type, const CppNames& names);
 std::string DefineManaged(const Type& type, const CppNames& names);
 
-// The function that builds the type from its records.
-std::string DescribeManaged(const Type& type, const CppNames& names);
-
-// How many method objects the type's table holds, the null at its end included.
-size_t CountMethodObjects(const Type& type);
-
 }  // namespace Qadel

@@ -1,6 +1,6 @@
 #include "parser.h"
 
-#include <algorithm>
+#include <set>
 #include <sstream>
 
 #include "lexer.h"
@@ -189,9 +189,11 @@ private:
    }
 
    void ParseTags(Type& type) {
+      std::set<std::string> capitals;
       do {
          const std::string tag = TakeSimpleName("a tag");
-         if (std::find(type.tags.begin(), type.tags.end(), tag) != type.tags.end())
+         // The constants that stand for tags are written in capitals.
+         if (!capitals.insert(ToUpper(tag)).second)
             throw Error(Last().position, "a second tag " + tag);
          type.tags.push_back(tag);
       } while (Take(",") && Peek().text != "}");
@@ -311,7 +313,7 @@ private:
          Expect("empty");
          method.result.isNeverNull = true;
       } else if (!ParseName(method.wireName) && !ParseSince(method.since)) {
-         Fail("as, since, requires, throws or ';'");
+         Fail("as, since, requires, throws, or empty, or ';'");
       }
    }
 

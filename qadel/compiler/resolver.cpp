@@ -3,6 +3,7 @@
 #include <set>
 
 #include "catalogue.h"
+#include "text.h"
 
 namespace Qadel {
 namespace {
@@ -96,6 +97,8 @@ private:
          if (field.isDemanded)
             throw Error(field.position, "only a parameter is demanded by '!'");
          ResolveField(field, type);
+         if (type.kind == Type::MANAGED)  // its getter
+            claim((field.type->name == "boolean" ? "is" : "get") + Capitalize(field.name), field.position);
       }
       for (Method& method : type.methods) {
          claim(method.name, method.position);

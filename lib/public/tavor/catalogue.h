@@ -27,7 +27,8 @@ struct Catalogue {
 };
 
 // Registers the versions of the catalogue and of all that it imports, then its types. That a version is there
-// already is no error; that a type is, is one.
+// already is no error; that a type is, is one. Like all static types, these come before the first look-up of
+// a type by name.
 void RegisterCatalogue(const Catalogue& catalogue);
 
 }  // namespace Tavor

@@ -44,14 +44,17 @@ public:
    ArrayField(const ArrayField& other) : _array(Copy(other.Peek())) {}
    ArrayField& operator=(const ArrayField&) = delete;
 
-   A* Get() const { return Peek() ? Peek() : _array.InstallIfNull(new A); }
+   A* Get() const {
+      A* array = Peek();
+      return array ? array : _array.InstallIfNull(new A);
+   }
    // The array as it is: null when nobody has read or set it yet.
    A* Peek() const { return _array.Get(); }
    void Set(A* array) {
       if (array)
          _array.Exchange(array);
-      else if (Peek())
-         Peek()->Clear();
+      else if (A* held = Peek())
+         held->Clear();
    }
 
 private:
