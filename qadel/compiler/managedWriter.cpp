@@ -154,6 +154,8 @@ private:
    }
 
    std::string DefineDispatch() const {
+      if (_type.fields.empty() && _type.methods.empty())
+         return "";
       std::map<size_t, std::string> cases;  // by index
       std::map<std::string, std::string> values = _values;
       values["args"] = "";

@@ -154,12 +154,16 @@ std::string DefineGetType(const Type& type, const CppNames& names) {
       return Fill(DATA, values);
    }
 
+   values["lists"] = "";
+   values["methods"] = "";
    for (const Method& method : type.methods) {
       values["lists"] += DefineMethodLists(method);
       values["methods"] += FormatMethod(method);
    }
    values["stub"] = values["name"] + "Stub";
-   values["dispatch"] = names.GetName(GetNamespace(type) + "::" + GetDispatchName(type), "Tavor");
+   const bool hasMembers = !type.methods.empty() || !type.fields.empty();
+   values["dispatch"] =
+      hasMembers ? names.GetName(GetNamespace(type) + "::" + GetDispatchName(type), "Tavor") : "nullptr";
    values["methodObjects"] = GetGlobalName(type.name, "MethodObjects");
    return Fill(MANAGED, values);
 }
