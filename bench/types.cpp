@@ -50,12 +50,13 @@ void CompareFieldAccess() {
    spec->SetSkip(true);
 
    const double direct = Measure(200000, [&] {
+      const bool isDynamic = spec->GetDynamicType().IsSet() || !spec->GetDynamicProperty()->IsEmpty();
       const std::string name = spec->GetName().Get();
       const std::string type = spec->GetType();
       const std::string path = spec->GetPath();
       const bool skip = spec->GetSkip().Get();
       const Lumarin::Ref<Any> selectSet = spec->GetSelectSet();
-      sUsed = name.size() + type.size() + path.size() + skip + (selectSet != nullptr);
+      sUsed = name.size() + type.size() + path.size() + skip + isDynamic + (selectSet != nullptr);
    });
 
    const double described = Measure(200000, [&] {

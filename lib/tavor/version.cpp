@@ -112,10 +112,11 @@ void VersionImpl::AddParent(VersionImpl* parent) {
 }
 
 Type* VersionImpl::GetWsdlType(const std::string& wsdlName) {
+   const std::string_view arrayPrefix(sWsdlArrayPrefix, sWsdlArrayPrefixLen);
    std::string_view itemName = wsdlName;
-   const bool isArray = itemName.substr(0, sWsdlArrayPrefixLen) == sWsdlArrayPrefix;
+   const bool isArray = itemName.substr(0, arrayPrefix.size()) == arrayPrefix;
    if (isArray)
-      itemName.remove_prefix(sWsdlArrayPrefixLen);
+      itemName.remove_prefix(arrayPrefix.size());
    const NameKey key(itemName);
    for (VersionImpl* version : _parentVersions)
       if (Type* type = version->wsdlTypes.Find(key))

@@ -244,33 +244,37 @@ TEST(WireNameTest, TheFirstParentThatKnowsANameAnswers) {
    EXPECT_THROW(versions->GetVersion("names.request")->GetWsdlType("both"), Lumarin::NotFoundException);
 }
 
-// Requests are read while somebody defines types.
+// Requests are read while somebody defines types. What is there is found, and nothing else.
 TEST(WireNameTest, LookUpsGoOnWhileTypesAreAdded) {
+   const int typeCount = 5000;
    Version* version = GetVersionMap()->GetVersion(VERSION);
    std::atomic<int> added(0);
-   std::atomic<bool> failed(false);
+   std::atomic<int> wrongAnswers(0);
+   const auto read = [&](int seed) {
+      for (unsigned i = seed; added < typeCount; i++) {
+         if (const int known = added) {
+            const std::string number = std::to_string(i * 7919 % known);
+            wrongAnswers += version->GetWsdlType("Busy" + number)->GetName() != "busy." + number;
+            wrongAnswers += GetTypeMap()->GetType("busy." + number)->GetWsdlName() != "Busy" + number;
+         }
+         try {
+            version->GetWsdlType("Absent" + std::to_string(i));
+            wrongAnswers++;
+         } catch (const Lumarin::NotFoundException&) {
+         }
+      }
+   };
    std::vector<std::thread> readers;
    for (int i = 0; i < 4; i++)
-      readers.emplace_back([&, i] {
-         while (added < 2000 && !failed) {
-            const int known = added;
-            const std::string number = std::to_string(known == 0 ? 0 : (known * (i + 1) / 5));
-            if (known > 0 && (version->GetWsdlType("Busy" + number)->GetName() != "busy." + number ||
-                              GetTypeMap()->GetType("busy." + number)->GetWsdlName() != "Busy" + number))
-               failed = true;
-            if (version->GetWsdlType("ArrayOfString") != GetType<std::string>()->GetArrayType())
-               failed = true;
-         }
-      });
-   while (added < 2000) {
-      const std::string number = std::to_string(added);
+      readers.emplace_back(read, i);
+   for (int i = 0; i < typeCount; i++, added++) {
+      const std::string number = std::to_string(i);
       GetTypeMap()->AddDynamicType(
          new TypeImpl("busy." + number, "Busy" + number, Type::KIND_STRING, version));
-      added++;
    }
    for (std::thread& reader : readers)
       reader.join();
-   EXPECT_FALSE(failed);
+   EXPECT_EQ(0, wrongAnswers);
 }
 
 }  // namespace
