@@ -12,26 +12,25 @@ namespace Lumarin {
 
 namespace {
 
-// Keeps SIGPIPE from the calling thread. One that was raised meanwhile is taken away, one from before stays.
+// Keeps SIGPIPE from the calling thread while it lives.
 class SigpipeGuard {
 public:
    SigpipeGuard() {
       sigemptyset(&_sigpipe);
       sigaddset(&_sigpipe, SIGPIPE);
-      sigset_t pending;
-      sigpending(&pending);
-      _wasPending = sigismember(&pending, SIGPIPE);
       pthread_sigmask(SIG_BLOCK, &_sigpipe, &_previous);
+      // Only who blocked it before can have an older one waiting.
+      sigset_t pending;
+      _wasPending =
+         sigismember(&_previous, SIGPIPE) && sigpending(&pending) == 0 && sigismember(&pending, SIGPIPE);
    }
-   ~SigpipeGuard() {
-      const int error = errno;
+   ~SigpipeGuard() { pthread_sigmask(SIG_SETMASK, &_previous, nullptr); }
+
+   // Takes away the signal that a failed write has raised; an older one stays.
+   void TakeSignal() {
       const timespec atOnce = {};
-      if (!_wasPending) {
-         while (sigtimedwait(&_sigpipe, nullptr, &atOnce) < 0 && errno == EINTR) {
-         }
+      while (!_wasPending && sigtimedwait(&_sigpipe, nullptr, &atOnce) < 0 && errno == EINTR) {
       }
-      pthread_sigmask(SIG_SETMASK, &_previous, nullptr);
-      errno = error;
    }
 
 private:
@@ -57,11 +56,15 @@ int ReadSome(int file, char* buffer, int length) {
 }
 
 int WriteSome(int file, const char* data, std::size_t length) {
-   const SigpipeGuard guard;
+   SigpipeGuard guard;
    ssize_t count;
    do {
       count = write(file, data, length);
    } while (count < 0 && errno == EINTR);
+   if (count < 0 && errno == EPIPE) {
+      guard.TakeSignal();
+      errno = EPIPE;
+   }
    return count;
 }
 

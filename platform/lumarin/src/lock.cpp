@@ -15,7 +15,7 @@ LockableObjectImpl::LockableObjectImpl(const LockableObjectImpl& other)
    : Object(other), LockableObject(other), ObjectImpl(other) {}
 
 void LockableObjectImpl::Lock() {
-   if (!IsLocked()) {
+   if (!LockableObjectImpl::IsLocked()) {
       _mutex.lock();
       _owner.store(pthread_self(), std::memory_order_relaxed);
    }
@@ -23,7 +23,7 @@ void LockableObjectImpl::Lock() {
 }
 
 void LockableObjectImpl::Unlock() {
-   LUMARIN_ASSERT(IsLocked(), "IsLocked()", F_SOURCE);
+   LUMARIN_ASSERT(LockableObjectImpl::IsLocked(), "IsLocked()", F_SOURCE);
    if (--_depth == 0) {
       _owner.store(0, std::memory_order_relaxed);
       _mutex.unlock();
@@ -54,39 +54,27 @@ namespace {
 
 // What the calling thread holds of one lock.
 struct OwnHolds {
-   int reads = 0;
-   int writes = 0;
-   std::size_t latest = 0;  // places in the thread's list
-   std::size_t latestWrite = 0;
-};
-
-OwnHolds FindHolds(const void* lock) {
-   const std::vector<ThreadRecord::LockHold>& all = GetThreadRecord().lockHolds;
-   OwnHolds own;
-   for (std::size_t i = 0; i < all.size(); ++i) {
-      if (all[i].lock == lock) {
-         own.latest = i;
-         if (all[i].isWrite) {
-            own.latestWrite = i;
+   explicit OwnHolds(const void* lock) : all(GetThreadRecord().lockHolds) {
+      for (std::size_t i = 0; i < all.size(); ++i) {
+         if (all[i].lock != lock) {
+            continue;
          }
-         ++(all[i].isWrite ? own.writes : own.reads);
+         latest = i;
+         if (all[i].isWrite) {
+            latestWrite = i;
+            ++writes;
+         } else {
+            ++reads;
+         }
       }
    }
-   return own;
-}
 
-void AddHold(const void* lock, bool isWrite) {
-   GetThreadRecord().lockHolds.push_back({lock, isWrite});
-}
-
-ThreadRecord::LockHold& GetHold(std::size_t place) {
-   return GetThreadRecord().lockHolds[place];
-}
-
-void RemoveHold(std::size_t place) {
-   std::vector<ThreadRecord::LockHold>& all = GetThreadRecord().lockHolds;
-   all.erase(all.begin() + place);
-}
+   std::vector<ThreadRecord::LockHold>& all;
+   std::size_t latest = 0;  // places in the list
+   std::size_t latestWrite = 0;
+   int reads = 0;
+   int writes = 0;
+};
 
 }  // namespace
 
@@ -95,31 +83,31 @@ RWLockableObjectImpl::RWLockableObjectImpl(const RWLockableObjectImpl& other)
    : Object(other), RWLockableObject(other), RWLockableNotifiedObject(other), ObjectImpl(other) {}
 
 void RWLockableObjectImpl::ReadLock() {
-   const bool isHeld = !IsUnlocked();
-   AddHold(this, false);
-   if (!isHeld) {
+   const OwnHolds own(this);
+   own.all.push_back({this, false});
+   if (own.reads + own.writes == 0) {
       _lock.LockShared();
    }
 }
 
 void RWLockableObjectImpl::WriteLock() {
-   const OwnHolds own = FindHolds(this);
+   const OwnHolds own(this);
    // A reader would wait for itself.
    LUMARIN_ASSERT(own.writes > 0 || own.reads == 0, "!IsReadLocked()", F_SOURCE);
-   AddHold(this, true);
+   own.all.push_back({this, true});
    if (own.writes == 0) {
       _lock.LockExclusive();
    }
 }
 
 void RWLockableObjectImpl::Unlock() {
-   const OwnHolds own = FindHolds(this);
+   const OwnHolds own(this);
    LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", F_SOURCE);
-   const bool endsWriting = own.writes == 1 && GetHold(own.latest).isWrite;
+   const bool endsWriting = own.writes == 1 && own.all[own.latest].isWrite;
    if (endsWriting) {
       NotifyBeforeRelease();
    }
-   RemoveHold(own.latest);
+   own.all.erase(own.all.begin() + own.latest);
    if (endsWriting) {
       own.reads > 0 ? _lock.Downgrade() : _lock.UnlockExclusive();
    } else if (own.writes == 0 && own.reads == 1) {
@@ -128,37 +116,37 @@ void RWLockableObjectImpl::Unlock() {
 }
 
 bool RWLockableObjectImpl::UpgradeReadLock() {
-   const OwnHolds own = FindHolds(this);
+   const OwnHolds own(this);
    LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", F_SOURCE);
    if (own.writes == 0 && !_lock.Upgrade()) {
       return false;
    }
-   GetHold(own.latest).isWrite = true;
+   own.all[own.latest].isWrite = true;
    return true;
 }
 
 void RWLockableObjectImpl::DowngradeWriteLock() {
-   const OwnHolds own = FindHolds(this);
+   const OwnHolds own(this);
    LUMARIN_ASSERT(own.writes > 0, "IsWriteLocked()", F_SOURCE);
    if (own.writes == 1) {
       NotifyBeforeRelease();
    }
-   GetHold(own.latestWrite).isWrite = false;
+   own.all[own.latestWrite].isWrite = false;
    if (own.writes == 1) {
       _lock.Downgrade();
    }
 }
 
 bool RWLockableObjectImpl::IsReadLocked() const {
-   return FindHolds(this).reads > 0;
+   return OwnHolds(this).reads > 0;
 }
 
 bool RWLockableObjectImpl::IsWriteLocked() const {
-   return FindHolds(this).writes > 0;
+   return OwnHolds(this).writes > 0;
 }
 
 bool RWLockableObjectImpl::IsUnlocked() const {
-   const OwnHolds own = FindHolds(this);
+   const OwnHolds own(this);
    return own.reads + own.writes == 0;
 }
 

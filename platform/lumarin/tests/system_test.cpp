@@ -142,6 +142,27 @@ TEST(File, ReadsToTheEnd) {
    }
 }
 
+TEST(File, WritingToABrokenPipeRaisesNoSignal) {
+   int ends[2];
+   ASSERT_EQ(pipe(ends), 0);
+   close(ends[0]);
+   const int standardOutput = dup(STDOUT_FILENO);
+   dup2(ends[1], STDOUT_FILENO);
+   Ref<Writer> writer;
+   GetSystemFactory()->CreateStdoutWriter(writer);
+   std::string message;
+   try {
+      writer->Write("lost", 4);
+   } catch (const FileIOException& error) {
+      message = error.GetMessage();
+   }
+   writer->Close();
+   dup2(standardOutput, STDOUT_FILENO);
+   close(standardOutput);
+   close(ends[1]);
+   EXPECT_EQ(message, "standard output: Broken pipe");
+}
+
 TEST(SysCommand, RunsAProgramWithItsArgumentsAndEnvironment) {
    setenv("LUMARIN_TEST_KEPT", "kept", 1);
    setenv("LUMARIN_TEST_REPLACED", "old", 1);

@@ -137,23 +137,14 @@ TEST(Timer, FiresOnceAfterItsDelayWithItsOwnItem) {
    EXPECT_FALSE(fired.Wait(2, std::chrono::milliseconds(50)));
 }
 
-TEST(Timer, FiresInTheOrderOfDueTimes) {
-   std::mutex lock;
-   std::vector<int> order;
+TEST(Timer, DoesNotWaitForALaterOne) {
    Event fired;
-   RefVector<ScheduledItem> timers;
-   for (const int delay : {60, 20, 40}) {  // milliseconds
-      timers.emplace_back();
-      GetThreadPool()->ScheduleTimer(
-         [&, delay](ScheduledItem*) {
-            const std::lock_guard<std::mutex> own(lock);
-            order.push_back(delay);
-            fired.Report();
-         },
-         delay * 1000, timers.emplace_back());
-   }
-   ASSERT_TRUE(fired.Wait(3));
-   EXPECT_THAT(order, testing::ElementsAre(20, 40, 60));
+   Ref<ScheduledItem> later, sooner;
+   GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, 3600000000LL, later);
+   fired.StaysAway();  // until the clock sleeps
+   GetThreadPool()->ScheduleTimer([&](ScheduledItem*) { fired.Report(); }, 1000, sooner);
+   EXPECT_TRUE(fired.Wait());
+   EXPECT_TRUE(later->Cancel());
 }
 
 TEST(Timer, CancelledNeverRunsAndReleasesItsFunctor) {
@@ -177,7 +168,7 @@ TEST(Timer, CancelDoesNotWaitForARunningCallback) {
    GetThreadPool()->ScheduleTimer(
       [&](ScheduledItem*) {
          began.Report();
-         const std::lock_guard<std::mutex> own(lock);
+         { const std::lock_guard<std::mutex> own(lock); }
          ended.Report();
       },
       0, timer);
