@@ -179,6 +179,9 @@ bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedO
    } catch (const Lumarin::NotFoundException&) {
       activation->_response->SetError(new Fault::ManagedObjectNotFound(activation->_target));
       return false;
+   } catch (const Lumarin::TypeMismatchException& e) {
+      // Another kind of object has this name. `InvalidType` would blame the arguments.
+      throw Lumarin::Exception(e.GetMessage());
    }
 }
 

@@ -77,7 +77,7 @@ public:
 private:
    static EnvelopeHandlerImpl* Check(Lumarin::Soap::BodyHandler* handler) {
       EnvelopeHandlerImpl* checked = dynamic_cast<EnvelopeHandlerImpl*>(handler);
-      LUMARIN_ASSERT(checked != nullptr, "handlerImpl != __null", "lib/tavor/soapAdapter");
+      LUMARIN_ASSERT(checked != nullptr, "handlerImpl != __null", "lib/tavor/soapAdapterInt");
       return checked;
    }
 

@@ -1,0 +1,206 @@
+#include <future>
+#include <stdexcept>
+#include <thread>
+
+#include <lumarin/app.h>
+#include <qadel/core/faults.h>
+#include <tavor/propertyProvider.h>
+
+#include "calls.h"
+
+using Lumarin::Ref;
+using Tavor::Activation;
+using Tavor::Any;
+
+namespace {
+
+class Validator : public virtual Tavor::ActivationValidator, public Lumarin::ObjectImpl {
+public:
+   explicit Validator(const std::function<bool(Activation*)>& validate) : _validate(validate) {}
+   bool Validate(Activation* activation) override { return _validate(activation); }
+
+private:
+   const std::function<bool(Activation*)> _validate;
+};
+
+class ResponseFilter : public virtual Tavor::ActivationResponseFilter, public Lumarin::ObjectImpl {
+public:
+   typedef std::function<void(Any*, Ref<Any>&)> Function;
+   explicit ResponseFilter(const Function& filter) : _filter(filter) {}
+   void Filter(Activation*, Any* in, Ref<Any>& out) override { _filter(in, out); }
+
+private:
+   const Function _filter;
+};
+
+// Appends a letter to texts, and to the messages of faults.
+Ref<ResponseFilter> AppendLetter(const std::string& letter) {
+   return new ResponseFilter([letter](Any* in, Ref<Any>& out) {
+      if (auto* text = dynamic_cast<Tavor::Primitive<std::string>*>(in))
+         out = Tavor::Box(text->GetValue() + letter);
+      else if (auto* fault = dynamic_cast<Tavor::MethodFault*>(in))
+         fault->SetMsg(fault->GetMsg() + letter);
+   });
+}
+
+template<class F>
+Ref<F> WithMessage(const Ref<F>& fault, const std::string& message) {
+   fault->SetMsg(message);
+   return fault;
+}
+
+TEST_F(ServerTest, AnswersWithTheMethodsResult) {
+   EXPECT_EQ(Call("echo", {Tavor::Box(std::string("hello"))}), "done hello");
+   EXPECT_EQ(Call("run"), "done ");
+   EXPECT_EQ(Tavor::GetCurrentActivation(), nullptr);
+}
+
+TEST_F(ServerTest, TellsWhichObjectIsMissing) {
+   EXPECT_EQ(Call("run", {}, "shelf"), "qadel.fault.ManagedObjectNotFound: ");
+   EXPECT_EQ(
+      Lumarin::NarrowToType<Tavor::Fault::ManagedObjectNotFound>(_answers->lastFault)->GetObj()->GetId(),
+      "shelf");
+}
+
+TEST_F(ServerTest, AnswersEachKindOfException) {
+   struct {
+      std::function<void()> run;
+      const char* answer;
+      const char* detail;  // reason or argument
+   } const cases[] = {
+      {[] { WithMessage(Ref<Depot::Flooded>(new Depot::Flooded()), "wet")->Throw(); }, "depot.Flooded: wet",
+       ""},
+      {[] { throw Lumarin::TypeMismatchException("no number"); }, "qadel.fault.InvalidType: ", "no number"},
+      {[] { throw Lumarin::Exception("disk full"); }, "qadel.fault.SystemError: ", "disk full"},
+      {[] { throw std::runtime_error("secret"); }, "qadel.fault.SystemError: ", "unknown internal error"},
+      {[] { throw 7; }, "qadel.fault.SystemError: ", "unknown internal error"},
+   };
+   for (const auto& c : cases) {
+      _desk->run = c.run;
+      EXPECT_EQ(Call("run"), c.answer);
+      std::string detail;
+      if (auto* error = dynamic_cast<Tavor::Fault::SystemError*>(_answers->lastFault.Get()))
+         detail = error->GetReason();
+      else if (auto* wrongType = dynamic_cast<Tavor::Fault::InvalidType*>(_answers->lastFault.Get()))
+         detail = wrongType->GetArgument().Get();
+      EXPECT_EQ(detail, c.detail);
+   }
+}
+
+TEST_F(ServerTest, MethodsSeeTheirActivation) {
+   Activation* seen = nullptr;
+   _desk->run = [&] { seen = Tavor::GetCurrentActivation(); };
+   const Ref<Activation> activation = Prepare("run", {});
+   _server->Invoke_Task(activation);
+   _answers->Take();
+   EXPECT_EQ(seen, activation);
+}
+
+TEST_F(ServerTest, FirstRefusalEndsTheCall) {
+   bool wasRun = false, wasAsked = false;
+   _desk->run = [&] { wasRun = true; };
+   _server->AddActivationResponseFilter(AppendLetter("!"));
+   _server->AddActivationValidator(new Validator([](Activation*) { return true; }));
+   _server->AddActivationValidator(new Validator([](Activation* activation) {
+      activation->_response->SetError(new Tavor::Fault::SecurityError());
+      return false;
+   }));
+   _server->AddActivationValidator(new Validator([&](Activation*) { return wasAsked = true; }));
+   EXPECT_EQ(Call("run"), "qadel.fault.SecurityError: !");
+   EXPECT_FALSE(wasRun || wasAsked);
+}
+
+TEST_F(ServerTest, FiltersSeeTheOutputOfTheOneBefore) {
+   _server->AddActivationResponseFilter(AppendLetter("a"));
+   _server->AddActivationResponseFilter(AppendLetter("b"));
+   EXPECT_EQ(Call("echo", {Tavor::Box(std::string("x"))}), "done xab");
+   _desk->run = [] { throw Lumarin::Exception("x"); };
+   EXPECT_EQ(Call("run"), "qadel.fault.SystemError: ab");
+}
+
+// Whatever fails around the method, the caller is told.
+TEST_F(ServerTest, AnswersWhenValidatorsFail) {
+   bool wasRun = false;
+   _desk->run = [&] { wasRun = true; };
+   _server->AddActivationValidator(
+      new Validator([](Activation*) -> bool { throw std::runtime_error("no database"); }));
+   EXPECT_EQ(Call("run"), "qadel.fault.SystemError: ");
+   EXPECT_FALSE(wasRun);
+}
+
+TEST_F(ServerTest, AnswersWhenFiltersFail) {
+   _server->AddActivationResponseFilter(
+      new ResponseFilter([](Any*, Ref<Any>&) { throw Lumarin::Exception("filter"); }));
+   EXPECT_EQ(Call("run"), "qadel.fault.SystemError: ");
+   EXPECT_EQ(Call("run", {}, "shelf"), "qadel.fault.SystemError: ");
+}
+
+TEST_F(ServerTest, AnswersForAnObjectThatIsNotManaged) {
+   Lumarin::Service::GetApp()->RegisterObject("plain", _session);
+   EXPECT_EQ(Call("run", {}, "plain"), "qadel.fault.SystemError: ");
+   Lumarin::Service::GetApp()->UnregisterObject("plain");
+}
+
+TEST_F(ServerTest, FaultOfTheResponseIsTheAnswer) {
+   _server->AddActivationResponseFilter(AppendLetter("!"));
+   _answers->failure = [] { WithMessage(Ref<Depot::Flooded>(new Depot::Flooded()), "late")->Throw(); };
+   EXPECT_EQ(Call("run"), "depot.Flooded: late!");
+}
+
+TEST_F(ServerTest, OperationMayAnswerLater) {
+   _server->AddActivationResponseFilter(AppendLetter("!"));
+   std::promise<Ref<Activation>> kept;
+   _desk->run = [&] {
+      Activation* activation = Tavor::GetCurrentActivation();
+      activation->_completedLater = true;
+      kept.set_value(activation);
+   };
+   _server->Invoke_Task(Prepare("run", {}));
+   const Ref<Activation> held = kept.get_future().get();
+   while (held->GetRefCount() > 1)  // until the server has let go of the call
+      std::this_thread::yield();
+   _server = nullptr;
+   held->_response->SetDone(Tavor::Box(std::string("now")));
+   EXPECT_EQ(_answers->Take(), "done now!");
+   Tavor::CreateDefaultAdapterServer(_server);
+}
+
+TEST_F(ServerTest, FindsPropertyProviders) {
+   Ref<Tavor::PropertyProvider> provider;
+   const auto makeRef = [](Tavor::ManagedObjectType* type, const std::string& id) {
+      return Ref<Tavor::MoRef>(new Tavor::MoRef(type, id));
+   };
+   EXPECT_THROW(_server->GetPropertyProvider(_desk->_GetRef(), provider), Lumarin::TypeMismatchException);
+   EXPECT_THROW(_server->GetPropertyProvider(makeRef(Tavor::GetMoType<Depot::Desk>(), "shelf"), provider),
+                Lumarin::NotFoundException);
+   try {
+      _server->GetPropertyProvider(makeRef(Tavor::GetMoType<Depot::Job>(), "desk"), provider);
+      FAIL();
+   } catch (const Lumarin::NotFoundException& e) {
+      EXPECT_EQ(e.GetMessage(), "Object not found");
+   }
+}
+
+TEST_F(ServerTest, UnregisteredObjectsAreTold) {
+   const Ref<Desk> desk(new Desk("second"));
+   _server->RegisterManagedObject(desk);
+   EXPECT_EQ(Call("run", {}, "second"), "done ");
+   _server->UnregisterManagedObject(desk);
+   EXPECT_TRUE(desk->wasUnregistered);
+   EXPECT_EQ(Call("run", {}, "second"), "qadel.fault.ManagedObjectNotFound: ");
+}
+
+TEST_F(ServerTest, DoesNotRunPlainTaskMethods) {
+   EXPECT_THROW(_server->Invoke(Prepare("sort", {})), Tavor::Fault::NotSupported::Exception);
+}
+
+TEST_F(ServerTest, OneServerIsInstalledAtATime) {
+   Tavor::SetAdapterServer(nullptr);
+   Tavor::SetAdapterServer(_server);
+   EXPECT_EQ(Tavor::GetAdapterServer(), _server);
+   EXPECT_DEATH(Tavor::SetAdapterServer(_server), "prev == __null \\|\\| adapterServer == __null");
+   Tavor::SetAdapterServer(nullptr);
+   EXPECT_EQ(Tavor::GetAdapterServer(), nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+
+#include <depot.h>
+#include <tavor/server.h>
+
+// The object "desk". `run` does what the test sets.
+class Desk : public virtual Depot::Desk, public Lumarin::ObjectImpl {
+public:
+   explicit Desk(const std::string& id = "desk")
+      : _ref(new Tavor::MoRef(Tavor::GetMoType<Depot::Desk>(), id)) {}
+
+   Tavor::MoRef* _GetRef() override { return _ref; }
+   void _Unregistered() override { wasUnregistered = true; }
+
+   std::string GetName() override { return "front desk"; }
+   std::string Echo(const std::string& text) override { return text; }
+   void Run() override { run(); }
+   void Hand(Tavor::MoRef*, Depot::Parcel*, Tavor::DataArray<Tavor::MoRef>*) override {}
+   void Look(Tavor::MoRef*) override {}
+   std::string Sign(const std::string& name, const std::string& place, bool) override {
+      return name + ", " + place;
+   }
+   void Move(const std::string&, Tavor::MoRef*) override {}
+   void Fail(Lumarin::Ref<Depot::Slip>& result) override { result = new Depot::Slip(); }
+   void Sort(Lumarin::Ref<Tavor::MoRef>& result) override {
+      result = new Tavor::MoRef(Tavor::GetMoType<Depot::Job>(), "job-1");
+   }
+
+   std::function<void()> run = [] {};
+   bool wasUnregistered = false;
+
+private:
+   const Lumarin::Ref<Tavor::MoRef> _ref;
+};

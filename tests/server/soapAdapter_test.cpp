@@ -1,0 +1,375 @@
+#include <sys/resource.h>
+
+#include <atomic>
+#include <thread>
+
+#include <lumarin/app.h>
+#include <qadel/core/faults.h>
+#include <tavor/soapAdapter.h>
+
+#include "../../platform/lumarin/tests/event.h"
+#include "../../platform/lumarin/tests/raw_client.h"
+#include "desk.h"
+
+using Lumarin::Ref;
+using Tavor::SoapAdapter;
+
+namespace {
+
+std::string MakeEnvelope(const std::string& header, const std::string& body) {
+   return "<e:Envelope xmlns:e=\"http://schemas.xmlsoap.org/soap/envelope/\"><e:Header>" + header +
+          "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
+}
+
+std::string MakeRequest(const std::string& envelope, const std::string& httpHeaders = "") {
+   return "POST /sdk HTTP/1.1\r\nHost: x\r\nContent-Length: " + std::to_string(envelope.size()) + "\r\n" +
+          httpHeaders + "\r\n" + envelope;
+}
+
+std::string MakeCall(const std::string& method, const std::string& arguments = "",
+                     const std::string& ns = "urn:depot") {
+   return "<" + method + " xmlns=\"" + ns + "\"><_this type=\"Desk\">desk</_this>" + arguments + "</" +
+          method + ">";
+}
+
+// What stands between two texts; "" when the first is missing.
+std::string Between(const std::string& text, const std::string& start, const std::string& end) {
+   std::size_t from = text.find(start);
+   if (from == std::string::npos)
+      return "";
+   from += start.size();
+   return text.substr(from, text.find(end, from) - from);
+}
+
+std::string GetBody(const WireResponse& response) {
+   return Between(response.body, "<soapenv:Body>\n", "\n</soapenv:Body>");
+}
+
+std::string GetFaultText(const WireResponse& response) {
+   return Between(response.body, "<faultstring>", "</faultstring>");
+}
+
+// A desk served over HTTP in all its versions. Unknown versions of "depot" are taken for version 2.
+class SoapAdapterTest : public testing::Test {
+protected:
+   SoapAdapterTest() { Start(); }
+   ~SoapAdapterTest() override {
+      _adapter->Stop();
+      _server->UnregisterManagedObject(_desk);
+   }
+
+   void Start() {
+      Tavor::CreateDefaultAdapterServer(_server);
+      _server->RegisterManagedObject(_desk);
+      Listen();
+   }
+
+   void Listen() {
+      Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
+      Lumarin::System::CreateServerSocket("127.0.0.1", 0, _socket);
+      Tavor::CreateSoapAdapter(logger, _server, _socket, "/sdk", _adapter);
+      const std::pair<const char*, SoapAdapter::HandlingType> versions[] = {
+         {"depot.version.version1", SoapAdapter::ENABLED},
+         {"depot.version.version2", SoapAdapter::DEFAULT_VERSION_URI},
+         {"depot.version.version3", SoapAdapter::DISABLED},
+         {"annex.version.version1", SoapAdapter::ENABLED},
+      };
+      for (const auto& version : versions)
+         _adapter->AddVersion(Tavor::FindVersionByQadelName(version.first), version.second, logger);
+      _adapter->Start();
+   }
+
+   // One request on a connection of its own.
+   WireResponse Send(const std::string& request) {
+      RawClient client(_socket->GetPort());
+      client.Send(request);
+      return client.Receive();
+   }
+   WireResponse Call(const std::string& method, const std::string& arguments = "") {
+      return Send(MakeRequest(MakeEnvelope("", MakeCall(method, arguments))));
+   }
+
+   const Ref<Desk> _desk{new Desk()};
+   Ref<Tavor::AdapterServer> _server;
+   Ref<Lumarin::System::ServerSocket> _socket;
+   Ref<SoapAdapter> _adapter;
+};
+
+const std::string ECHO = MakeRequest(MakeEnvelope("", MakeCall("Echo", "<text>a&amp;b</text>")));
+const char ECHO_REPLY[] = "<EchoResponse xmlns=\"urn:depot\"><returnval>a&amp;b</returnval></EchoResponse>";
+
+TEST_F(SoapAdapterTest, AnswersCalls) {
+   const struct {
+      const char* method;
+      const char* arguments;
+      const char* reply;
+   } cases[] = {
+      {"Echo", "<text>a&amp;b</text>", ECHO_REPLY},
+      {"Run", "", "<RunResponse xmlns=\"urn:depot\"></RunResponse>"},
+      {"Fetch", "<prop>name</prop>",
+       "<FetchResponse xmlns=\"urn:depot\"><returnval xsi:type=\"xsd:string\">front "
+       "desk</returnval></FetchResponse>"},
+      {"Sort_Task", "",
+       "<Sort_TaskResponse xmlns=\"urn:depot\"><returnval "
+       "type=\"Job\">job-1</returnval></Sort_TaskResponse>"},
+   };
+   for (const auto& c : cases) {
+      const WireResponse response = Call(c.method, c.arguments);
+      EXPECT_EQ(response.status, 200);
+      EXPECT_EQ(response.headers.at("content-type"), "text/xml; charset=utf-8");
+      EXPECT_EQ(GetBody(response), c.reply);
+   }
+}
+
+// Clients get faults that the method declares, and those that any method may raise.
+TEST_F(SoapAdapterTest, SendsDeclaredFaults) {
+   const struct {
+      Tavor::MethodFault* fault;
+      const char* text;
+      const char* detail;
+   } cases[] = {
+      {new Depot::Closed("Monday"), "a &lt; b",
+       "<ClosedFault xmlns=\"urn:depot\" xsi:type=\"Closed\"><until>Monday</until></ClosedFault>"},
+      {new Depot::ClosedForGood("never"), "a &lt; b",
+       "<ClosedForGoodFault xmlns=\"urn:depot\" "
+       "xsi:type=\"ClosedForGood\"><until>never</until></ClosedForGoodFault>"},
+      {new Tavor::Fault::NotSupported(), "a &lt; b",
+       "<NotSupportedFault xmlns=\"urn:depot\" xsi:type=\"kuv25:NotSupported\" xmlns:kuv25=\"urn:kuv25\">"
+       "</NotSupportedFault>"},
+      {new Depot::Flooded(), "depot.Flooded",
+       "<SystemErrorFault xmlns=\"urn:depot\" xsi:type=\"kuv25:SystemError\" xmlns:kuv25=\"urn:kuv25\">"
+       "<kuv25:reason>Invalid fault</kuv25:reason></SystemErrorFault>"},
+   };
+   for (const auto& c : cases) {
+      const Ref<Tavor::MethodFault> fault(c.fault);
+      fault->SetMsg("a < b");
+      _desk->run = [&] { fault->Throw(); };
+      const WireResponse response = Call("Run");
+      EXPECT_EQ(response.status, 500);
+      EXPECT_EQ(GetFaultText(response), c.text);
+      EXPECT_EQ(Between(response.body, "<detail>", "</detail>"), c.detail);
+   }
+}
+
+TEST_F(SoapAdapterTest, RefusesWhatIsNoCall) {
+   const struct {
+      std::string envelope;
+      const char* text;  // how the fault's text begins
+   } cases[] = {
+      {"", "\nError returned by expat parser: no element found"},
+      {"<a/>", "\nUnexpected element tag \"a\" seen"},
+      {MakeEnvelope("", ""), "\nrequest method tag not found"},
+      {MakeEnvelope("", MakeCall("Fly")), "Unable to resolve WSDL method name Fly"},
+      {MakeEnvelope("", MakeCall("Sort")), "Unable to resolve WSDL method name Sort"},
+      {MakeEnvelope("", MakeCall("Echo")), "\nRequired parameter text is missing"},
+      {MakeEnvelope("", MakeCall("Fetch", "<prop>age</prop>")), "\nUnable to locate property \"age\""},
+   };
+   for (const auto& c : cases) {
+      const WireResponse response = Send(MakeRequest(c.envelope));
+      EXPECT_EQ(response.status, 500);
+      EXPECT_EQ(GetFaultText(response).substr(0, std::string(c.text).size()), c.text);
+   }
+}
+
+// Some results can't be written to their end. The caller must not take half of one for a whole.
+TEST_F(SoapAdapterTest, HalfAResultBecomesAFault) {
+   const WireResponse response = Call("Fail");
+   EXPECT_EQ(response.status, 500);
+   EXPECT_EQ(response.body.find("FailResponse"), std::string::npos);
+   EXPECT_NE(GetFaultText(response), "");
+}
+
+// Version 2 has a parameter more, which tells the versions apart: its calls must have it.
+TEST_F(SoapAdapterTest, SelectsTheVersion) {
+   const std::string version1 = ">Missing argument: ";
+   const std::string version2 = "Required parameter place is missing";
+   const std::string perl = "User-Agent: SOAP::Lite libwww-perl/6\r\n";
+   const auto inHeader = [](const std::string& uri, const std::string& ns = "urn:depot") {
+      return "<versionURI xmlns=\"" + ns + "\">" + uri + "</versionURI>";
+   };
+   const struct {
+      std::string soapAction;
+      std::string httpHeaders;
+      std::string header;
+      std::string ns;
+      std::string answer;
+   } cases[] = {
+      {"", "", "", "urn:depot", version1},
+      {"\"\"", "", "", "urn:depot", version1},
+      {"\"urn:depot/2.0\"", "", "", "urn:depot", version2},
+      {"urn:depot/2.0", "", "", "urn:depot", version2},
+      {"\"", "", "", "urn:depot", version2},
+      {"urn:depot/9", "", "", "urn:depot", version2},
+      {"urn:depot/9", "", inHeader("urn:depot/9"), "urn:depot", "Unsupported version URI \"urn:depot/9\""},
+      {"urn:depot/9", "", inHeader("urn:depot/2.0"), "urn:depot", version2},
+      {"", "", inHeader("urn:depot/2.0", "urn:other"), "urn:depot", version1},
+      {"urn:depot/3.0", "", "", "urn:depot", "Disabled version URI \"urn:depot/3.0\""},
+      {"\"urn:kuv25/uber\"", "", "", "urn:depot", version2},
+      {"\"urn:kuv25/uber\"", perl, "", "urn:depot", version1},
+      {"", "", "", "urn:annex", version1},
+      {"urn:annex/1.0", "", "", "urn:annex", version1},
+      {"urn:annex/9", "", "", "urn:annex", "Unsupported version URI \"urn:annex/9\""},
+      {"", "", "", "urn:shed", "Unsupported namespace \"urn:shed\" in content of SOAP body"},
+      {"", "", "", "", "Unspecified namespace in content of SOAP Body"},
+   };
+   for (const auto& c : cases) {
+      const std::string soapAction = c.soapAction.empty() ? "" : "SOAPAction: " + c.soapAction + "\r\n";
+      const WireResponse response = Send(MakeRequest(
+         MakeEnvelope(c.header, MakeCall("Sign", "<name>x</name>", c.ns)), soapAction + c.httpHeaders));
+      EXPECT_EQ(response.status, 500);
+      EXPECT_NE(response.body.find(c.answer), std::string::npos)
+         << c.soapAction << " " << c.header << " " << c.ns << "\n"
+         << response.body;
+   }
+}
+
+TEST_F(SoapAdapterTest, TakesAVersionOnce) {
+   Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
+   try {
+      _adapter->AddVersion(Tavor::FindVersionByQadelName("depot.version.version1"), SoapAdapter::ENABLED,
+                           logger);
+      FAIL();
+   } catch (const Lumarin::AlreadyExistsException& e) {
+      EXPECT_EQ(e.GetMessage(), "Already exists: urn:depot");
+   }
+   EXPECT_THROW(_adapter->AddVersion(nullptr, SoapAdapter::ENABLED, logger), Lumarin::NotFoundException);
+}
+
+TEST_F(SoapAdapterTest, HoldsRequestsToTheirLimits) {
+   const std::string nested = "<a>" + MakeCall("Echo", "<text>x</text>") + "</a>";
+   const std::string echo = MakeEnvelope("", MakeCall("Echo", "<text>x</text>"));  // 6 elements, 4 deep
+   const struct {
+      const char* setting;
+      int accepted;
+      std::string refusal;
+   } cases[] = {
+      {"maxDocSize", static_cast<int>(echo.size()),
+       "length of HTTP request body exceeds configured maximum " + std::to_string(echo.size() - 1)},
+      {"maxElements", 6, ""},
+      {"maxDepth", 4, ""},
+   };
+   Ref<Lumarin::Service::Config::View> settings;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   for (const auto& c : cases) {
+      for (const bool isAccepted : {true, false}) {
+         _adapter->Stop();
+         settings->SetInt(std::string("tavor/soapRequest/") + c.setting, c.accepted - (isAccepted ? 0 : 1));
+         Listen();
+         const WireResponse response = Send(MakeRequest(echo));
+         EXPECT_EQ(response.status, isAccepted ? 200 : 500) << c.setting << response.body;
+         if (!isAccepted) {
+            EXPECT_EQ(GetFaultText(response).substr(0, c.refusal.size()), c.refusal);
+         }
+      }
+      settings->Remove("tavor/soapRequest");
+   }
+}
+
+// A client that ends its side early still listens. It gets one answer to what it sent, or none to less than
+// a request's head; never a result.
+TEST_F(SoapAdapterTest, RequestsCutAnywhereGetOneAnswer) {
+   const std::size_t head = ECHO.find("\r\n\r\n") + 4;
+   for (std::size_t length = 1; length < ECHO.size(); length++) {
+      RawClient client(_socket->GetPort());
+      client.Send(ECHO.substr(0, length));
+      client.EndSending();
+      const std::string answer = client.ReceiveRest();
+      EXPECT_EQ(answer.find("EchoResponse"), std::string::npos) << length;
+      EXPECT_EQ(answer.find("HTTP/1.1", 1), std::string::npos) << length;
+      if (length >= head) {
+         EXPECT_EQ(answer.compare(0, 13, "HTTP/1.1 500 "), 0) << length << answer;
+      }
+   }
+   EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
+}
+
+TEST_F(SoapAdapterTest, SlowSendersHoldNobodyUp) {
+   std::vector<std::thread> senders;
+   std::atomic<int> answered{0};
+   for (int i = 0; i < 20; i++) {
+      senders.emplace_back([&] {
+         RawClient client(_socket->GetPort());
+         for (char c : ECHO) {
+            client.Send(std::string(1, c));
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+         }
+         client.EndSending();  // a closed half is no reason to give up
+         answered += GetBody(client.Receive()) == ECHO_REPLY && client.IsClosed();
+      });
+   }
+   for (int i = 0; i < 20; i++)
+      EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
+   for (std::thread& sender : senders)
+      sender.join();
+   EXPECT_EQ(answered, 20);
+}
+
+TEST_F(SoapAdapterTest, ServesBesideManyIdleConnections) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   const rlimit more = {files.rlim_max, files.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &more);
+   {
+      std::vector<std::unique_ptr<RawClient>> idle;
+      for (int i = 0; i < 1000; i++) {
+         idle.push_back(std::make_unique<RawClient>(_socket->GetPort()));
+         idle.back()->Send(ECHO.substr(0, i % 2 * 100));
+      }
+      EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
+      idle[0]->Send(ECHO);
+      EXPECT_EQ(GetBody(idle[0]->Receive()), ECHO_REPLY);
+      idle[1]->Send(ECHO.substr(100));
+      EXPECT_EQ(GetBody(idle[1]->Receive()), ECHO_REPLY);
+   }
+   setrlimit(RLIMIT_NOFILE, &files);
+}
+
+TEST_F(SoapAdapterTest, GoesOnWhenTheClientLeavesDuringTheCall) {
+   Event began, goOn, ended;
+   _desk->run = [&] {
+      began.Report();
+      goOn.Wait();
+      ended.Report();
+   };
+   {
+      RawClient client(_socket->GetPort());
+      client.Send(MakeRequest(MakeEnvelope("", MakeCall("Run"))));
+      ASSERT_TRUE(began.Wait());
+   }
+   goOn.Report();
+   ASSERT_TRUE(ended.Wait());
+   EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
+}
+
+TEST_F(SoapAdapterTest, AnswersCallsUnderWayAfterItsStop) {
+   Event began, goOn;
+   _desk->run = [&] {
+      began.Report();
+      goOn.Wait();
+   };
+   RawClient client(_socket->GetPort());
+   client.Send(MakeRequest(MakeEnvelope("", MakeCall("Run"))));
+   ASSERT_TRUE(began.Wait());
+   _adapter->Stop();
+   goOn.Report();
+   EXPECT_EQ(client.Receive().status, 200);
+}
+
+// The text of a request is kept for the check of its signature, and only then.
+TEST_F(SoapAdapterTest, KeepsTheTextOfSignedRequests) {
+   const std::string security =
+      "<s:Security "
+      "xmlns:s=\"http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-secext-1.0.xsd\"/>";
+   const std::string filling = "<!--" + std::string(20000, '.') + "-->";
+   for (const std::string& header : {security, std::string()}) {
+      for (const std::string& extra : {std::string(), filling}) {
+         std::string text;
+         _desk->run = [&] { text = *Tavor::GetCurrentActivation()->_requestText; };
+         const std::string envelope = MakeEnvelope(header + extra, MakeCall("Run", extra));
+         EXPECT_EQ(Send(MakeRequest(envelope)).status, 200);
+         EXPECT_EQ(text, header.empty() ? "" : envelope);
+      }
+   }
+}
+
+}  // namespace
