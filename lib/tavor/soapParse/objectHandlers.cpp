@@ -257,13 +257,13 @@ bool AnyContextHandler::SetXsiType(const char* value, std::string& error) {
    return _xsiType->type != nullptr;
 }
 
-AnyContextHandler::KnownType* AnyContextHandler::FindKnownType(const char* name) {
+AnyContextHandler::KnownType* AnyContextHandler::FindKnownType(std::string_view name) {
    for (KnownType& known : _knownTypes)
       if (known.name == name)
          return &known;
    if (_knownTypes.size() == MAX_KNOWN_TYPES)
       _knownTypes.clear();
-   _knownTypes.push_back({name, nullptr, nullptr});
+   _knownTypes.push_back({std::string(name), nullptr, nullptr});
    return &_knownTypes.back();
 }
 
@@ -341,7 +341,7 @@ void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray)
       out = _array.Take();
    else
-      out = _value;
+      out = std::move(_value);
 }
 
 void AnyContextHandler::SetProperty(DataObject* object, DataProperty* property) {

@@ -110,7 +110,7 @@ private:
       std::unique_ptr<TypedContextHandler> handler;
    };
 
-   KnownType* FindKnownType(const char* name);
+   KnownType* FindKnownType(std::string_view name);
    bool ResolveValueHandler(std::string& error);
 
    TypedContextHandlerFactory* const _factory;

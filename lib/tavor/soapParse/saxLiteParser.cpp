@@ -25,8 +25,8 @@ const char* GetDeclaredPrefix(const char* attribute) {
    return attribute[5] == '\0' ? attribute + 5 : nullptr;
 }
 
-bool IsXsi(const char* ns, const char* local, const char* name) {
-   return std::strcmp(local, name) == 0 && std::strcmp(ns, XSI_NAMESPACE) == 0;
+bool IsXsiType(const char* ns, const char* local) {
+   return std::strcmp(local, "type") == 0 && std::strcmp(ns, XSI_NAMESPACE) == 0;
 }
 
 }  // namespace
@@ -266,8 +266,10 @@ bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int d
    ContextHandler* parent = _contexts.back().handler;
    ContextHandler* child = nullptr;
    bool hasAttributes = *attributes != nullptr;
+   _attributes.clear();
    bool isSelected = Guard("from SelectContextHandler", "", "()", [&] {
-      if (hasAttributes && parent->UsesChildAttributes() && !SetAttributes(attributes, parent, true))
+      if (hasAttributes && parent->UsesChildAttributes() &&
+          !(ResolveAttributes(attributes) && SetAttributes(parent, true)))
          return false;
       child = parent->SelectContextHandler(name.written, name.ns, name.local, *_errorMessage);
       return child != nullptr;
@@ -276,43 +278,47 @@ bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int d
       return false;
    _contexts.push_back({static_cast<long long>(XML_GetCurrentLineNumber(_parser)),
                         static_cast<long long>(XML_GetCurrentColumnNumber(_parser)), child, declarations});
-   if (hasAttributes && child->UsesXsiType() && !SetXsiType(attributes, child))
+   bool usesXsiType = hasAttributes && child->UsesXsiType();
+   bool usesAttributes = hasAttributes && child->UsesAttributes();
+   if ((usesXsiType || usesAttributes) && _attributes.empty() && !ResolveAttributes(attributes))
       return false;
-   if (hasAttributes && child->UsesAttributes() && !SetAttributes(attributes, child, false))
+   if (usesXsiType && !SetXsiType(child))
+      return false;
+   if (usesAttributes && !SetAttributes(child, false))
       return false;
    return Guard("from StartContext", "", "()", [&] { return child->StartContext(*_errorMessage); });
 }
 
-bool SAXLiteParser::SetXsiType(const char** attributes, ContextHandler* handler) {
+// Leaves out those that declare namespaces.
+bool SAXLiteParser::ResolveAttributes(const char** attributes) {
    for (; *attributes != nullptr; attributes += 2) {
       Name name;
       if (GetDeclaredPrefix(attributes[0]) != nullptr)
          continue;
       if (!ResolveName(attributes[0], ATTRIBUTE, name))
          return false;
-      if (IsXsi(name.ns, name.local, "type") && !Guard("setting XSI type", "", "", [&] {
-             return handler->SetXsiType(attributes[1], *_errorMessage);
-          }))
-         return false;
+      _attributes.push_back({name, attributes[1], IsXsiType(name.ns, name.local)});
    }
    return true;
 }
 
-// The xsi:type never comes this way.
-bool SAXLiteParser::SetAttributes(const char** attributes, ContextHandler* handler, bool areOfChild) {
-   for (; *attributes != nullptr; attributes += 2) {
-      Name name;
-      if (GetDeclaredPrefix(attributes[0]) != nullptr)
-         continue;
-      if (!ResolveName(attributes[0], ATTRIBUTE, name))
+bool SAXLiteParser::SetXsiType(ContextHandler* handler) {
+   for (const Attribute& attribute : _attributes)
+      if (attribute.isXsiType && !Guard("setting XSI type", "", "",
+                                        [&] { return handler->SetXsiType(attribute.value, *_errorMessage); }))
          return false;
-      if (IsXsi(name.ns, name.local, "type"))
+   return true;
+}
+
+// The xsi:type never comes this way.
+bool SAXLiteParser::SetAttributes(ContextHandler* handler, bool areOfChild) {
+   for (const auto& [name, value, isXsiType] : _attributes) {
+      if (isXsiType)
          continue;
-      bool isGood = Guard("setting attribute ", name.written, "", [&] {
+      bool isGood = Guard("setting attribute ", name.written, "", [&, &name = name, &value = value] {
          return areOfChild
-                   ? handler->SetChildAttribute(name.written, name.ns, name.local, attributes[1],
-                                                *_errorMessage)
-                   : handler->SetAttribute(name.written, name.ns, name.local, attributes[1], *_errorMessage);
+                   ? handler->SetChildAttribute(name.written, name.ns, name.local, value, *_errorMessage)
+                   : handler->SetAttribute(name.written, name.ns, name.local, value, *_errorMessage);
       });
       if (!isGood)
          return false;

@@ -62,6 +62,11 @@ private:
       const char* local;
    };
    enum NameKind { ELEMENT, ATTRIBUTE };
+   struct Attribute {
+      Name name;
+      const char* value;
+      bool isXsiType;
+   };
    struct Callbacks;  // where the XML library calls us
 
    void Reset();
@@ -78,8 +83,9 @@ private:
    void DropNamespaces(int count);
    bool OpenContext(const Name& name, const char** attributes, int declarations);
    bool CloseContext();
-   bool SetXsiType(const char** attributes, ContextHandler* handler);
-   bool SetAttributes(const char** attributes, ContextHandler* handler, bool areOfChild);
+   bool ResolveAttributes(const char** attributes);
+   bool SetXsiType(ContextHandler* handler);
+   bool SetAttributes(ContextHandler* handler, bool areOfChild);
 
    // Calls `call` and says whether it succeeded. What it throws becomes a message that names the operation
    // and its subject; only the one for an unknown exception has the brackets.
@@ -97,7 +103,8 @@ private:
    std::string* _errorMessage = nullptr;  // while the parser runs
    bool _hasBuffer = false;
    bool _stopped = false;
-   std::vector<Context> _contexts;  // the root's, then one for each open element
+   std::vector<Context> _contexts;      // the root's, then one for each open element
+   std::vector<Attribute> _attributes;  // of the element that is being opened, if anybody wants them
    // What each prefix stood for, the declaration in force last. "" is the default namespace.
    std::map<std::string, std::vector<std::string>, std::less<>> _namespaces;
    std::vector<const std::string*> _declaredPrefixes;  // in the order of declaration
