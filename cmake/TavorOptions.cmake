@@ -20,7 +20,9 @@ if(TAVOR_SANITIZE)
    add_link_options(-fsanitize=${TAVOR_SANITIZE})
    # Instrumented code misleads the first warning. The second is about memory fences, which the thread sanitizer
    # does not see: the network library has some, always beside a mutex.
-   add_compile_options(-Wno-maybe-uninitialized -Wno-tsan)
+   if(CMAKE_CXX_COMPILER_ID STREQUAL GNU)
+      add_compile_options(-Wno-maybe-uninitialized -Wno-tsan)
+   endif()
 endif()
 
 # What nearly every source includes; compiled once. Sources include what they use all the same.
