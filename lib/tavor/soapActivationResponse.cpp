@@ -45,13 +45,14 @@ void SoapActivationResponseImpl::SetDone(Any* result) {
 }
 
 void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
-   Lumarin::Ref<MethodFault> fault(thrown);
+   Lumarin::Ref<MethodFault> fault(thrown);  // perhaps the only one
    DataObjectType* type = GetVisibleType(fault);
    if (!MaySend(type)) {
       LUMARIN_LOG(_logger, Lumarin::Service::Logger::Error, "Method %1 threw undeclared fault of type %2",
                   _method == nullptr ? "Unknown" : _method->GetFullyQualifiedName(), type->GetName());
+      const std::string thrownType = fault->_GetType()->GetName();
       fault = new Fault::SystemError("Invalid fault");
-      fault->SetMsg(thrown->_GetType()->GetName());
+      fault->SetMsg(thrownType);
       type = GetVisibleType(fault);
    }
    _reply->BeginFaultReply();
