@@ -58,7 +58,8 @@ void RequestContextImpl::LookupObjectNoLock(const std::string& name, Lumarin::Re
 }
 
 void RequestContextImpl::SetObject(const std::string& name, Any* value) {
-   Lumarin::Ref<Any> removed;  // goes after the lock
+   const Lumarin::Ref<Any> held(value);  // new values are released when they are refused
+   Lumarin::Ref<Any> removed;            // goes after the lock
    ScopedLock guard(this);
    auto found = _content.objects.find(name);
    if (found == _content.objects.end()) {

@@ -89,6 +89,8 @@ std::set<std::string> Catalogue::GetCppNames() const {
       names.insert(type->cppName);
       for (const Field& field : type->fields)
          names.insert(type->cppName + "::Get" + Capitalize(field.name));
+      for (const Method& method : type->methods)
+         names.insert(type->cppName + "::" + Capitalize(method.name));
    }
    return names;
 }

@@ -281,8 +281,10 @@ public:
                                         std::string& error) override {
       bool isField = _field->GetWsdlName() == localName;
       if (_valueHandler == nullptr) {
-         if (!isField)
+         if (!isField) {
+            _passedThrough++;
             return this;
+         }
          Type* type = _field->GetType();
          _valueHandler.reset(_factory.CreateTypedContextHandler(_version, type, _field->IsStringLink(), false,
                                                                 _missingFields));
@@ -303,6 +305,8 @@ public:
 
    // Comes for every element passed through, and last for the document.
    bool EndContext(std::string&) override {
+      if (_passedThrough-- > 0)
+         return true;
       if (_valueHandler != nullptr)
          _valueHandler->GetAny(_result);
       else if (_field->IsArray())
@@ -322,6 +326,7 @@ private:
    MissingFields& _missingFields;
    QsTypedContextHandlerFactory _factory;
    std::unique_ptr<TypedContextHandler> _valueHandler;
+   int _passedThrough = 0;  // elements that are open
 };
 
 }  // namespace

@@ -1,0 +1,291 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <lumarin/exception.h>
+#include <lumarin/stream.h>
+
+#include <garden.h>
+#include <qadel/core/faults.h>
+#include <tavor/diff.h>
+#include <tavor/moRef.h>
+#include <tavor/requestContext.h>
+#include <tavor/soapDeserialize.h>
+#include <tavor/soapSerialize.h>
+#include <tavor/version.h>
+
+namespace Garden {
+namespace {
+
+using Lumarin::Ref;
+using namespace Tavor;
+using testing::HasSubstr;
+
+Version* GetVersion(const char* name) {
+   return FindVersionByQadelName(std::string("garden.version.") + name);
+}
+
+Lumarin::Service::Logger* GetLogger() {
+   return Lumarin::Service::GetDefaultLogger();
+}
+
+Ref<Lumarin::Reader> Read(const std::string& text) {
+   Ref<Lumarin::Reader> reader;
+   Lumarin::CreateStringReader(text, reader);
+   return reader;
+}
+
+template<class Write>
+std::string Written(Write write) {
+   Ref<Lumarin::StringWriter> writer;
+   Lumarin::CreateStringWriter(writer);
+   write(writer.Get());
+   return writer->ToString();
+}
+
+const char ENVELOPE[] = R"(<?xml version="1.0" encoding="UTF-8"?>
+<soapenv:Envelope xmlns:soapenc="http://schemas.xmlsoap.org/soap/encoding/"
+ xmlns:soapenv="http://schemas.xmlsoap.org/soap/envelope/"
+ xmlns:xsd="http://www.w3.org/2001/XMLSchema"
+ xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">
+)";
+
+std::string InEnvelope(const std::string& body) {
+   return ENVELOPE + ("<soapenv:Body>\n" + body) + "\n</soapenv:Body>\n</soapenv:Envelope>";
+}
+
+Plant* NewPlant(const std::string& key, int height) {
+   Plant* plant = new Plant();
+   plant->SetKey(key);
+   plant->SetHeight(height);
+   return plant;
+}
+
+MoRef* NewKeeperRef(const std::string& id) {
+   return new MoRef(GetMoType<Keeper>(), id);
+}
+
+ManagedMethod* GetMethod(const char* name) {
+   return GetMoType<Keeper>()->GetMethod(name);
+}
+
+std::string WriteCall(const char* version, const char* method, Lumarin::RefVector<Any> args,
+                      RequestContext* context = nullptr, bool taskForm = true) {
+   return Written([&](Lumarin::Writer* writer) {
+      SerializeSoapRequest(writer, "", GetLogger(), taskForm, GetVersion(version), NewKeeperRef("k<1"),
+                           GetMethod(method), args, context, "");
+   });
+}
+
+TEST(SoapRequest, Text) {
+   Ref<RequestContext> context;
+   CreateRequestContext(context);
+   context->SetObject("operationID", new Primitive<std::string>("7 & 8"));
+   const std::string text =
+      WriteCall("version1", "plant",
+                {new Primitive<std::string>("rose"), nullptr, new Array<std::string>({"a", "b"})}, context);
+   EXPECT_EQ(text, ENVELOPE + std::string(R"(<soapenv:Header>
+<operationID xmlns:xsd="http://www.w3.org/2001/XMLSchema" xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance" xmlns="urn:garden" xsi:type="xsd:string">7 &amp; 8</operationID>
+</soapenv:Header>
+<soapenv:Body>
+<Plant xmlns="urn:garden"><_this type="Keeper">k&lt;1</_this><name>rose</name><notes>a</notes><notes>b</notes></Plant>
+</soapenv:Body>
+</soapenv:Envelope>)"));
+}
+
+TEST(SoapRequest, ReadsBack) {
+   struct {
+      const char* method;
+      Lumarin::RefVector<Any> args;
+      bool taskForm;
+      bool plainForm;
+   } cases[] = {
+      {"plant",
+       {new Primitive<std::string>(" <x> "), new Primitive<int>(3), new Array<std::string>({""})},
+       true,
+       true},
+      {"water", {NewDataArray<MoRef>(NewKeeperRef("a"), NewKeeperRef("b"))}, true, true},
+      {"remark", {}, true, true},
+      {"GetBeds", {}, true, true},
+   };
+   for (auto& [name, args, taskForm, plainForm] : cases) {
+      SCOPED_TRACE(name);
+      bool isPlain = true;
+      Ref<Version> version;
+      Ref<MoRef> target;
+      Ref<ManagedMethod> method;
+      Lumarin::RefVector<Any> read;
+      DeserializeSoapRequest(Read(WriteCall("version1", name, args, nullptr, taskForm)), "", GetLogger(),
+                             isPlain, version, target, method, read);
+      EXPECT_EQ(version, GetVersion("version1"));
+      EXPECT_EQ(target->GetId(), "k<1");
+      EXPECT_EQ(method, GetMethod(name));
+      EXPECT_EQ(isPlain, plainForm);
+      ASSERT_EQ(read.size(), args.size());
+      for (std::size_t i = 0; i < args.size(); i++)
+         EXPECT_TRUE(AreEqualAnys(args[i], read[i]));
+   }
+}
+
+TEST(SoapRequest, TaskMethodHasTwoNames) {
+   EXPECT_THAT(WriteCall("version2", "dig", {new Primitive<int>(2)}), HasSubstr("<Dig_Task xmlns"));
+   EXPECT_THAT(WriteCall("version2", "dig", {new Primitive<int>(2)}, nullptr, false),
+               HasSubstr("<Dig xmlns"));
+}
+
+TEST(SoapRequest, WhatMakesNoSenseIsRefused) {
+   const std::string target = "<_this type=\"Keeper\">k</_this>";
+   const std::pair<const char*, std::string> cases[] = {
+      {"no target", "<Plant xmlns=\"urn:garden\"><name>x</name></Plant>"},
+      {"no such method", "<Burn xmlns=\"urn:garden\">" + target + "</Burn>"},
+      {"required parameter left out", "<Plant xmlns=\"urn:garden\">" + target + "<count>1</count></Plant>"},
+      {"unknown parameter", "<Remark xmlns=\"urn:garden\">" + target + "<x/></Remark>"},
+      {"not a number", "<Plant xmlns=\"urn:garden\">" + target + "<name>x</name><count>1,5</count></Plant>"},
+      {"no such property", "<Fetch xmlns=\"urn:garden\">" + target + "<prop>trees</prop></Fetch>"}};
+   for (const auto& [what, call] : cases) {
+      bool isPlain;
+      Ref<Version> version;
+      Ref<MoRef> moRef;
+      Ref<ManagedMethod> method;
+      Lumarin::RefVector<Any> args;
+      EXPECT_THROW(DeserializeSoapRequest(Read(InEnvelope(call)), "", GetLogger(), isPlain, version, moRef,
+                                          method, args),
+                   Fault::InvalidRequest::Exception)
+         << what;
+   }
+   EXPECT_THROW(WriteCall("version1", "dig", {new Primitive<int>(2)}), Fault::InvalidRequest::Exception)
+      << "unknown to the version";
+}
+
+TEST(SoapRequest, ContextKeysAreNoWayIntoTheHeader) {
+   Ref<RequestContext> context;
+   CreateRequestContext(context);
+   context->SetObject("a><evil/", new Primitive<std::string>("x"));
+   std::string text = Written([&](Lumarin::Writer* writer) {
+      EXPECT_THROW(SerializeRequestContextToSoap(context, GetVersion("version1"), writer),
+                   Lumarin::InvalidArgumentException);
+   });
+   EXPECT_EQ(text, "");
+}
+
+TEST(SoapResponse, ResultsAndFaults) {
+   auto read = [](const char* method, const std::string& body, bool& isFault) {
+      Ref<Any> result;
+      DeserializeSoapResponse(Read(InEnvelope(body)), GetMethod(method), GetVersion("version2"), "",
+                              GetLogger(), isFault, result);
+      return result;
+   };
+   bool isFault;
+   Ref<Any> plant = NewPlant("rose", 3);
+   const std::string text = Written([&](Lumarin::Writer* writer) {
+      SerializeSoapResponse(writer, GetMethod("plant"), GetVersion("version2"), "", GetLogger(), plant, "");
+   });
+   EXPECT_EQ(text, InEnvelope("<PlantResponse xmlns=\"urn:garden\"><returnval><key>rose</key>"
+                              "<height>3</height></returnval></PlantResponse>"));
+   EXPECT_TRUE(AreEqualAnys(
+      read("plant", "<PlantResponse><returnval><key>rose</key><height>3</height></returnval></PlantResponse>",
+           isFault),
+      plant));
+   EXPECT_FALSE(isFault);
+   EXPECT_EQ(read("remark", "<RemarkResponse/>", isFault), nullptr);
+
+   Ref<Any> fault =
+      read("plant",
+           "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>too cold</faultstring><detail>"
+           "<FrozenFault xsi:type=\"Frozen\"><degrees>-4</degrees></FrozenFault></detail></soapenv:Fault>",
+           isFault);
+   EXPECT_TRUE(isFault);
+   EXPECT_EQ(Lumarin::NarrowToType<Frozen>(fault)->GetDegrees(), -4);
+   EXPECT_EQ(Lumarin::NarrowToType<Frozen>(fault)->GetMsg(), "too cold");
+
+   for (const char* body : {"<PlantResponse/>", "<RemarkResponse/>", ""})
+      EXPECT_THROW(read("plant", body, isFault), Fault::SystemError::Exception) << body;
+}
+
+TEST(SoapObject, VersionComesFromTheText) {
+   struct {
+      const char* text;
+      const char* problem;  // null for none
+   } cases[] = {
+      {"<x xmlns='urn:garden' versionId='2.0' xsi:type='Plant'><key>a</key><height>1</height></x>", nullptr},
+      {"<x xmlns='urn:garden' xsi:type='Plant'><key>a</key></x>", nullptr},
+      {"<x xmlns='urn:garden' versionId='3.0' xsi:type='Plant'><key>a</key></x>", "no such version"},
+      {"<x xmlns='garden' xsi:type='Plant'><key>a</key></x>", "not our kind of namespace"},
+      {"<x xmlns='urn:garden' versionId='2.0' xsi:type='Plant'><key>a</key></x>", "field missing"},
+      {"<x xmlns='urn:garden' xsi:type='Frog'/>", "no such type"},
+      {"<x xmlns='urn:garden'>a</x>", "no type"}};
+   for (const auto& [text, problem] : cases) {
+      Ref<Any> value;
+      if (problem == nullptr)
+         EXPECT_NO_THROW(DeserializeSoapToObject(text, value, nullptr, nullptr, nullptr)) << text;
+      else
+         EXPECT_THROW(DeserializeSoapToObject(text, value, nullptr, nullptr, nullptr),
+                      Fault::InvalidRequest::Exception)
+            << problem;
+   }
+   Ref<Any> value;
+   EXPECT_THROW(DeserializeSoapToObject("<x", value, nullptr, nullptr, nullptr),
+                Lumarin::Xml::XMLParseException);
+}
+
+TEST(SoapObject, FilterCompletesWhatAnOlderServerDoesNotKnow) {
+   class Filter : public ResultFilter, public Lumarin::ObjectImpl {
+   public:
+      void FilterResult(ManagedMethod*, Any*, MissingFields& missing, StubAdapter*) override {
+         for (const auto& [property, object] : missing)
+            property->SetInt(object, 9);
+      }
+   };
+   Ref<Any> value;
+   DeserializeSoapToObject(SerializeObjectToSoap(NewPlant("rose", 3), GetVersion("version1")), value,
+                           GetVersion("version1"), nullptr, Ref<Filter>(new Filter()));
+   EXPECT_EQ(Lumarin::NarrowToType<Plant>(value)->GetHeight(), 9);
+}
+
+TEST(SoapObject, HostileTextsAreRefused) {
+   std::string deep;
+   for (int i = 0; i < 100000; i++)
+      deep += "<val xsi:type='DynamicProperty'><name>x</name>";
+   const std::pair<const char*, std::string> cases[] = {
+      {"nested without end", "<x xmlns='urn:garden' xsi:type='DynamicProperty'><name>x</name>" + deep},
+      {"entities", "<!DOCTYPE x [<!ENTITY a 'aaaa'>]><x xmlns='urn:garden' xsi:type='xsd:string'>&a;</x>"}};
+   for (const auto& [what, text] : cases) {
+      Ref<Any> value;
+      EXPECT_THROW(DeserializeSoapToObject(text, value, GetVersion("version1"), nullptr, nullptr),
+                   Lumarin::Exception)
+         << what;
+   }
+}
+
+TEST(QueryForm, LinksReadBack) {
+   Bed bed;
+   bed.SetPlants(NewDataArray<Plant>(NewPlant("a b:c", 1)));
+   bed.SetTallest(std::string("a b:c"));
+   bed.SetEdible(new Array<std::string>({"x", "y/z"}));
+   bed.SetPicture(Uri("http://host/a?b=c&d"));
+   bed.SetOwner(NewKeeperRef("k-1"));
+   bed.SetVisitors(NewDataArray<MoRef>(NewKeeperRef("k-2"), NewKeeperRef("k-3")));
+   const std::pair<const char*, const char*> cases[] = {
+      {"plants", "qs:id=\"Plant:a%20b%3Ac\""},
+      {"tallest", "xlink:href=\"#Plant:a%20b%3Ac\""},
+      {"edible", "xlink:href=\"#Plant:y%2Fz\""},
+      {"picture", "xlink:href=\"http://host/a?b=c&amp;d\""},
+      {"owner", "xlink:href=\"urn:tavor:Keeper:k-1:server\""},
+      {"visitors", "xlink:href=\"urn:tavor:Keeper:k-3:server\""}};
+   for (const auto& [name, expected] : cases) {
+      SCOPED_TRACE(name);
+      DataProperty* property = GetDoType<Bed>()->GetProperty(name);
+      Ref<Any> value, read;
+      property->GetAny(&bed, value);
+      const std::string text = Written([&](Lumarin::Writer* writer) {
+         SerializeDataFieldQs(writer, property, value, GetVersion("version2"), "server");
+      });
+      EXPECT_THAT(text, HasSubstr(expected));
+      const std::string document =
+         "<r xmlns:xlink='http://www.w3.org/1999/xlink' xmlns:qs='urn:qs'>" + text + "</r>";
+      DeserializeDataFieldQs(Read(document), property, GetVersion("version2"), read, nullptr);
+      EXPECT_TRUE(AreEqualAnys(value, read)) << text;
+   }
+}
+
+}  // namespace
+}  // namespace Garden
