@@ -250,38 +250,4 @@ unsigned DynamicDataObjectMixin::GetValuesSize(SizeFn sizeFn) const {
    return size;
 }
 
-unsigned DynamicDataObject::_GetSize(SizeFn sizeFn) const {
-   return DynamicData::_GetSize(sizeFn) - sizeFn(sizeof(DynamicData)) + sizeFn(sizeof(*this)) +
-          GetValuesSize(sizeFn);
-}
-
-bool DynamicDataObject::_IsEqual(Any* other, bool partial) const {
-   return DynamicData::_IsEqual(other, partial) &&
-          AreValuesEqual(*Lumarin::NarrowToType<DynamicDataObject>(other), partial);
-}
-
-void DynamicDataObject::_DiffProperties(Any* other, const std::string& prefix,
-                                        PropertyDiffSet& diffSet) const {
-   DynamicData::_DiffProperties(other, prefix, diffSet);
-   if (DataObject::_IsEqual(other, false))
-      DiffValues(*Lumarin::NarrowToType<DynamicDataObject>(other), prefix, diffSet);
-}
-
-unsigned DynamicMethodFault::_GetSize(SizeFn sizeFn) const {
-   return MethodFault::_GetSize(sizeFn) - sizeFn(sizeof(MethodFault)) + sizeFn(sizeof(*this)) +
-          GetValuesSize(sizeFn);
-}
-
-bool DynamicMethodFault::_IsEqual(Any* other, bool partial) const {
-   return MethodFault::_IsEqual(other, partial) &&
-          AreValuesEqual(*Lumarin::NarrowToType<DynamicMethodFault>(other), partial);
-}
-
-void DynamicMethodFault::_DiffProperties(Any* other, const std::string& prefix,
-                                         PropertyDiffSet& diffSet) const {
-   MethodFault::_DiffProperties(other, prefix, diffSet);
-   if (DataObject::_IsEqual(other, false))
-      DiffValues(*Lumarin::NarrowToType<DynamicMethodFault>(other), prefix, diffSet);
-}
-
 }  // namespace Tavor

@@ -74,19 +74,38 @@ private:
    std::vector<Lumarin::AtomicRef<Any>> _values;  // null for what is unset; primitives in boxes
 };
 
-class DynamicDataObject : public DynamicData, public DynamicDataObjectMixin {
+// What both kinds of instances have in common; Base is the generated part.
+template<class Base>
+class DynamicInstance : public Base, public DynamicDataObjectMixin {
 public:
    using DynamicDataObjectMixin::DynamicDataObjectMixin;
 
    Type* _GetType() const override { return GetObjectType(); }
    DataObjectType* _GetDataType() const override { return GetObjectType(); }
-   unsigned _GetSize(SizeFn sizeFn) const override;
-   Any* _Clone() const override { return new DynamicDataObject(*this); }
-   bool _IsEqual(Any* other, bool partial) const override;
-   void _DiffProperties(Any* other, const std::string& prefix, PropertyDiffSet& diffSet) const override;
+
+   unsigned _GetSize(SizeFn sizeFn) const override {
+      return Base::_GetSize(sizeFn) - sizeFn(sizeof(Base)) + sizeFn(sizeof(*this)) + GetValuesSize(sizeFn);
+   }
+
+   bool _IsEqual(Any* other, bool partial) const override {
+      return Base::_IsEqual(other, partial) &&
+             AreValuesEqual(*Lumarin::NarrowToType<DynamicInstance>(other), partial);
+   }
+
+   void _DiffProperties(Any* other, const std::string& prefix, PropertyDiffSet& diffSet) const override {
+      Base::_DiffProperties(other, prefix, diffSet);
+      if (DataObject::_IsEqual(other, false))  // else the whole object was reported
+         DiffValues(*Lumarin::NarrowToType<DynamicInstance>(other), prefix, diffSet);
+   }
 };
 
-class DynamicMethodFault : public MethodFault, public DynamicDataObjectMixin {
+class DynamicDataObject : public DynamicInstance<DynamicData> {
+public:
+   using DynamicInstance::DynamicInstance;
+   Any* _Clone() const override { return new DynamicDataObject(*this); }
+};
+
+class DynamicMethodFault : public DynamicInstance<MethodFault> {
 public:
    class Exception : public MethodFault::Exception {
    public:
@@ -94,14 +113,8 @@ public:
       LUMARIN_EXCEPTION(Exception)
    };
 
-   using DynamicDataObjectMixin::DynamicDataObjectMixin;
-
-   Type* _GetType() const override { return GetObjectType(); }
-   DataObjectType* _GetDataType() const override { return GetObjectType(); }
-   unsigned _GetSize(SizeFn sizeFn) const override;
+   using DynamicInstance::DynamicInstance;
    Any* _Clone() const override { return new DynamicMethodFault(*this); }
-   bool _IsEqual(Any* other, bool partial) const override;
-   void _DiffProperties(Any* other, const std::string& prefix, PropertyDiffSet& diffSet) const override;
    [[noreturn]] void Throw() override { throw Exception(this); }
    MethodFault::Exception* CreateException() override { return new Exception(this); }
 };
