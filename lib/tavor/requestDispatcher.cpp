@@ -5,6 +5,7 @@
 #include <lumarin/panic.h>
 
 #include <qadel/core/faults.h>
+#include "directServer.h"
 
 namespace Tavor {
 namespace {
@@ -106,10 +107,13 @@ void RequestDispatcher::InvokeManagedMethod() {
       Lumarin::Ref<Activation> activation(new Activation(_parsed.moRef, method, _parsed.arguments, _session,
                                                          _parsed.requestContext, _response, _parsed.version,
                                                          _requestText, _limits.clockTolerance));
+      AdapterServer* server = _envelopeHandler->GetServer();
       if (method->IsTask() && _parsed.plainName)
-         _envelopeHandler->GetServer()->Invoke(activation);
+         server->Invoke(activation);
+      else if (auto* directServer = dynamic_cast<DirectAdapterServer*>(server))
+         directServer->InvokeHere(activation);
       else
-         _envelopeHandler->GetServer()->Invoke_Task(activation);
+         server->Invoke_Task(activation);
    } catch (const MethodFault::Exception& e) {
       SendError(e.GetFault());
    } catch (const std::exception& e) {

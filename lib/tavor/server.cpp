@@ -11,6 +11,7 @@
 #include <tavor/impersonate.h>
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
+#include "directServer.h"
 
 namespace Tavor {
 namespace {
@@ -34,10 +35,11 @@ public:
    ~CurrentActivationScope() { SetCurrentActivation(nullptr); }
 };
 
-class AdapterServerImpl : public virtual AdapterServer, public Lumarin::System::LockableObjectImpl {
+class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::System::LockableObjectImpl {
 public:
    void Invoke(Activation* activation) override;
    void Invoke_Task(Activation* activation) override;
+   void InvokeHere(Activation* activation) override;
    bool ValidateActivation(Activation* activation) override;
    void FilterResponse(Activation* activation, Any* result, Lumarin::Ref<Any>& out) override;
    void AddActivationValidator(ActivationValidator* validator) override { _validators.push_back(validator); }
@@ -50,7 +52,6 @@ private:
    class ActivationResponder;
 
    void ProcessActivations();
-   void Run(Activation* activation);
    bool FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out);
    void Call(Activation* activation, Lumarin::Ref<ManagedObject>& object);
 
@@ -147,11 +148,11 @@ void AdapterServerImpl::ProcessActivations() {
       activation = _activations.front();
       _activations.pop_front();
    }
-   Run(activation);
+   InvokeHere(activation);
 }
 
 // Whatever happens in here, the caller gets an answer.
-void AdapterServerImpl::Run(Activation* activation) {
+void AdapterServerImpl::InvokeHere(Activation* activation) {
    Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
    activation->_response = responder;
    Lumarin::Ref<MethodFault> fault;

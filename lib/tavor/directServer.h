@@ -1,0 +1,17 @@
+#pragma once
+
+#include <tavor/server.h>
+
+namespace Tavor {
+
+// An adapter server that can run a call on the calling thread.
+//
+// For transports that are on a pool thread already and have nothing else to do there: that spares the way
+// through the pool's queue, which takes longer than a short call.
+class DirectAdapterServer : public virtual AdapterServer {
+public:
+   // Returns when the method has returned. The caller holds no lock.
+   virtual void InvokeHere(Activation* activation) = 0;
+};
+
+}  // namespace Tavor
