@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -27,10 +28,10 @@ namespace {
 
 using namespace Lumarin;
 
-const std::chrono::milliseconds roundTime(400);
-const int rounds = 3;
+const std::chrono::milliseconds ROUND_TIME(200);
+const int ROUNDS = 8;
 
-const std::string callText = "<soapenv:Envelope><soapenv:Body><Ping/></soapenv:Body></soapenv:Envelope>";
+const std::string CALL_TEXT = "<soapenv:Envelope><soapenv:Body><Ping/></soapenv:Body></soapenv:Envelope>";
 
 [[noreturn]] void Fail(const char* what) {
    std::fprintf(stderr, "%s\n", what);
@@ -184,8 +185,8 @@ public:
    // Gives the body of the answer.
    std::string Ask() {
       const std::string request = "POST /sdk HTTP/1.1\r\nHost: localhost\r\nContent-Type: text/xml\r\n" +
-                                  _cookie + "Content-Length: " + std::to_string(callText.size()) +
-                                  "\r\n\r\n" + callText;
+                                  _cookie + "Content-Length: " + std::to_string(CALL_TEXT.size()) +
+                                  "\r\n\r\n" + CALL_TEXT;
       if (send(_socket, request.data(), request.size(), MSG_NOSIGNAL) !=
           static_cast<ssize_t>(request.size())) {
          Fail("cannot send");
@@ -238,7 +239,7 @@ double Measure(int port, int clients, const std::string& expected) {
          answers += count;
       });
    }
-   std::this_thread::sleep_for(roundTime);
+   std::this_thread::sleep_for(ROUND_TIME);
    isOver = true;
    for (std::thread& thread : threads) {
       thread.join();
@@ -268,12 +269,12 @@ int main() {
 
    std::printf("%8s %16s %24s %24s\n", "clients", "plain Beast", "HTTP service", "SOAP service");
    for (int clients : {1, 16, 64}) {
-      // Taken in turns, so that whatever else the machine does hits all alike.
+      // Taken in turns, and the best counts: other programs on the machine only ever slow them down.
       double plainRate = 0, httpRate = 0, soapRate = 0;
-      for (int i = 0; i < rounds; ++i) {
-         plainRate += Measure(plain.GetPort(), clients, body) / rounds;
-         httpRate += Measure(httpSocket->GetPort(), clients, body) / rounds;
-         soapRate += Measure(soapSocket->GetPort(), clients, body) / rounds;
+      for (int i = 0; i < ROUNDS; ++i) {
+         plainRate = std::max(plainRate, Measure(plain.GetPort(), clients, body));
+         httpRate = std::max(httpRate, Measure(httpSocket->GetPort(), clients, body));
+         soapRate = std::max(soapRate, Measure(soapSocket->GetPort(), clients, body));
       }
       std::printf("%8d %14.0f/s %14.0f/s (%4.2f) %14.0f/s (%4.2f)\n", clients, plainRate, httpRate,
                   httpRate / plainRate, soapRate, soapRate / plainRate);

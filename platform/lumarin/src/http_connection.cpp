@@ -59,7 +59,7 @@ public:
    bool DecideReuse(bool allowed) override;
    void Send(std::string&& head, std::string&& body) override;
    void WaitForRoom() override;
-   void Complete() override;
+   void SendLast(std::string&& head, std::string&& body) override;
    void BreakOff(bool endsWithConnection) override;
 
    // For the request that was made last.
@@ -112,10 +112,11 @@ private:
 
    RequestParser::Input _input;
    bool _inputEnded = false;
-   bool _awaitsInput = false;
+   bool _listens = false;  // for input
    long long _inputDeadline = NEVER;
    Ref<RequestImpl> _request;  // the one that is parsed or answered
-   Functor<void> _reader;      // waits for more of the body
+   bool _awaitsBody = false;   // somebody waits for more of it
+   Functor<void> _reader;      // to be queued when there is more
 
    std::deque<std::string> _output;
    std::size_t _sent = 0;    // of the first piece
@@ -239,6 +240,9 @@ void ConnectionImpl::Dispatch() {
                   logger = Ref<Service::Logger>(_owner->GetLogger())] {
       CallHandler(logger, request->GetUri(), [&] { (handler.Get()->*operation)(request, response); });
    });
+   // The next request usually comes after the answer. Listening from here on spares the answering thread the
+   // work.
+   ListenForInput();
 }
 
 void ConnectionImpl::Refuse(const char* status) {
@@ -275,7 +279,7 @@ int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
          return count;
       }
       AwaitBody();
-      _changed.wait(lock, [this, request] { return !_awaitsInput || request != _request; });
+      _changed.wait(lock, [this, request] { return !_awaitsBody || request != _request; });
    }
 }
 
@@ -294,11 +298,13 @@ void ConnectionImpl::AwaitBody() {
       SendNoLock("HTTP/1.1 100 Continue\r\n\r\n");
    }
    if (_state != State::Closed) {
+      _awaitsBody = true;
       WaitForInput(_owner->GetPatience().stalled);
    }
 }
 
 void ConnectionImpl::WakeReader() {
+   _awaitsBody = false;
    if (_reader.IsSet()) {
       QueuePoolWork(std::move(_reader));
    }
@@ -314,13 +320,18 @@ bool ConnectionImpl::DecideReuse(bool allowed) {
 
 void ConnectionImpl::Send(std::string&& head, std::string&& body) {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::Closed) {
-      return;
+   if (_state != State::Closed) {
+      _request->parser.TakeContinue();  // too late for that
+      SendNoLock(std::move(head), std::move(body));
    }
-   if (_request) {
-      _request->parser.TakeContinue();
+}
+
+void ConnectionImpl::SendLast(std::string&& head, std::string&& body) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state != State::Closed) {
+      _answerComplete = true;
+      SendNoLock(std::move(head), std::move(body));
    }
-   SendNoLock(std::move(head), std::move(body));
 }
 
 void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
@@ -338,14 +349,6 @@ void ConnectionImpl::WaitForRoom() {
    _changed.wait(lock, [this] { return _unsent <= MOST_UNSENT || _state == State::Closed; });
    if (_state == State::Closed) {
       throw Exception("The client is gone, or takes nothing any more");
-   }
-}
-
-void ConnectionImpl::Complete() {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state != State::Closed) {
-      _answerComplete = true;
-      Flush();
    }
 }
 
@@ -432,7 +435,6 @@ void ConnectionImpl::Close() {
    _input.clear();
    _output.clear();
    _unsent = 0;
-   _awaitsInput = false;
    WakeReader();
    _owner->Forget(this);
 }
@@ -443,10 +445,10 @@ void ConnectionImpl::WaitForInput(long long patience) {
 }
 
 void ConnectionImpl::ListenForInput() {
-   if (_awaitsInput) {
+   if (_listens) {
       return;
    }
-   _awaitsInput = true;
+   _listens = true;
    _socket.async_wait(_socket.wait_read, [self = Ref<ConnectionImpl>(this)](auto) { self->OnInput(); });
 }
 
@@ -455,7 +457,10 @@ void ConnectionImpl::OnInput() {
    if (_state == State::Closed) {
       return;
    }
-   _awaitsInput = false;
+   _listens = false;
+   if (_state == State::Answering && !_awaitsBody) {
+      return;  // it is read when somebody wants it
+   }
    Receive();
    switch (_state) {
       case State::AwaitingRequest:

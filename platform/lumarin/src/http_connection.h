@@ -36,11 +36,11 @@ public:
 
    virtual void Send(std::string&& head, std::string&& body) = 0;
 
+   // The same, and the answer ends with it.
+   virtual void SendLast(std::string&& head, std::string&& body) = 0;
+
    // Waits until little enough is unsent. Throws when the client is gone or takes nothing.
    virtual void WaitForRoom() = 0;
-
-   // All of the answer was handed to Send.
-   virtual void Complete() = 0;
 
    // The answer breaks off: the client must notice, whichever way it finds the end of a message.
    virtual void BreakOff(bool endsWithConnection) = 0;

@@ -10,6 +10,7 @@ namespace beast = boost::beast;
 namespace {
 
 const std::size_t MOST_HEAD = 64 * 1024;
+const std::size_t USUAL_HEAD = 500;
 
 }  // namespace
 
@@ -21,6 +22,8 @@ RequestParser::RequestParser()
      _awaitsContinue(false),
      _out(nullptr),
      _room(0) {
+   _headerText.reserve(USUAL_HEAD);
+   _headers.reserve(16);
    header_limit(MOST_HEAD);
    body_limit(boost::none);
 }
@@ -75,14 +78,15 @@ bool RequestParser::FinishBody(Input& input) {
 bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
    bool found = false;
    std::string joined;
-   for (const auto& header : _headers) {
-      if (!beast::iequals(header.first, name)) {
+   for (const Header& header : _headers) {
+      const char* const text = &_headerText[header.begin];
+      if (!beast::iequals(Text(text, header.nameLength), name)) {
          continue;
       }
       if (found) {
          joined += ',';
       }
-      joined += header.second;
+      joined.append(text + header.nameLength, header.valueLength);
       found = true;
    }
    if (found) {
@@ -102,7 +106,8 @@ void RequestParser::on_field_impl(beast::http::field, Text name, Text value, Err
    if (_headComplete) {
       return;
    }
-   _headers.emplace_back(std::string(name), std::string(value));
+   _headers.push_back({_headerText.size(), name.size(), value.size()});
+   _headerText.append(name.data(), name.size()).append(value.data(), value.size());
 }
 
 void RequestParser::on_header_impl(Error&) {

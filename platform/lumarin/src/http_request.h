@@ -46,6 +46,11 @@ private:
    typedef boost::beast::string_view Text;
    typedef boost::beast::error_code Error;
 
+   // A header's place in the text of all of them.
+   struct Header {
+      std::size_t begin, nameLength, valueLength;
+   };
+
    void on_request_impl(boost::beast::http::verb verb, Text, Text target, int version, Error&) override;
    void on_response_impl(int, Text, int, Error&) override {}
    void on_field_impl(boost::beast::http::field, Text name, Text value, Error&) override;
@@ -59,7 +64,8 @@ private:
    boost::beast::http::verb _verb;
    std::string _target;
    int _version;
-   std::vector<std::pair<std::string, std::string>> _headers;
+   std::string _headerText;  // of all headers
+   std::vector<Header> _headers;
    std::size_t _headSize;
    bool _headComplete;
    bool _awaitsContinue;

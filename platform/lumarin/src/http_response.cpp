@@ -207,14 +207,13 @@ void ResponseImpl::Complete(std::string&& body) {
    }
    if (!_headSent) {
       std::string head = ComposeHead(Framing::Length);
-      _connection->Send(std::move(head), HasBody() ? std::move(_text) : std::string());
+      _connection->SendLast(std::move(head), HasBody() ? std::move(_text) : std::string());
    } else if (_framing == Framing::Chunks) {
       std::string lastChunks = _text.empty() ? "" : ToHex(_text.size()) + "\r\n" + _text + "\r\n";
-      _connection->Send(std::move(lastChunks), "0\r\n\r\n");
+      _connection->SendLast(std::move(lastChunks), "0\r\n\r\n");
    } else {
-      _connection->Send(std::string(), std::move(_text));
+      _connection->SendLast(std::string(), std::move(_text));
    }
-   _connection->Complete();
 }
 
 void ResponseImpl::SendHeldBack() {

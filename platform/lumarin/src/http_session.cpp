@@ -3,7 +3,6 @@
 
 #include <lumarin/date_time.h>
 #include <lumarin/http_server.h>
-#include <lumarin/string_util.h>
 #include <lumarin/thread.h>
 
 #include "http_exchange.h"
@@ -40,8 +39,8 @@ public:
 // The open sessions by their secrets.
 class SessionTable {
 public:
-   // Begins a request of the session that one of the secrets names; null when there is none.
-   Ref<CookieSession> Enter(const std::vector<std::string>& secrets);
+   // Begins a request of the session with that secret; null when there is none.
+   Ref<CookieSession> Enter(const std::string& secret);
 
    // Takes in a new session and begins its first request. False when there is no room.
    bool Add(CookieSession* session);
@@ -78,18 +77,16 @@ void CookieSession::CloseSession() {
    SessionMixin::CloseSession();
 }
 
-Ref<CookieSession> SessionTable::Enter(const std::vector<std::string>& secrets) {
+Ref<CookieSession> SessionTable::Enter(const std::string& secret) {
    std::lock_guard<std::mutex> lock(_mutex);
-   for (const std::string& secret : secrets) {
-      auto entry = _sessions.find(secret);
-      if (entry != _sessions.end()) {
-         CookieSession* session = entry->second;
-         Pin(session);
-         ++session->requests;
-         return session;
-      }
+   auto entry = _sessions.find(secret);
+   if (entry == _sessions.end()) {
+      return nullptr;
    }
-   return nullptr;
+   CookieSession* session = entry->second;
+   Pin(session);
+   ++session->requests;
+   return session;
 }
 
 bool SessionTable::Add(CookieSession* session) {
@@ -202,26 +199,29 @@ private:
    const Ref<CookieSession> _session;
 };
 
-// All values that the client sends under the cookie's name.
-std::vector<std::string> GetCookies(Request* request, const std::string& name) {
-   std::vector<std::string> values;
-   std::string header;
-   request->GetHeader("Cookie", header);
-   for (std::size_t begin = 0; begin < header.size();) {
-      const std::size_t end = std::min(header.find_first_of(";,", begin), header.size());
-      const std::string cookie = StringUtil::Trim(header.substr(begin, end - begin));
-      if (StringUtil::StartsWith(cookie, name + "=")) {
-         values.push_back(cookie.substr(name.size() + 1));
+// Begins a request of the session that a cookie of that name brings; null when none does. A client may send
+// several cookies of one name.
+Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
+   std::string cookies;
+   request->GetHeader("Cookie", cookies);
+   for (std::size_t begin = 0; begin < cookies.size();) {
+      begin = std::min(cookies.find_first_not_of(' ', begin), cookies.size());
+      const std::size_t end = std::min(cookies.find_first_of(";,", begin), cookies.size());
+      const std::size_t value = begin + name.size() + 1;
+      if (value <= end && cookies.compare(begin, name.size(), name) == 0 && cookies[value - 1] == '=') {
+         if (Ref<CookieSession> session = Table().Enter(cookies.substr(value, end - value))) {
+            return session;
+         }
       }
       begin = end + 1;
    }
-   return values;
+   return nullptr;
 }
 
 int ResolveCookie(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
    const int found = 0, made = 1, noRoom = -1;
    int result = found;
-   Ref<CookieSession> session = Table().Enter(GetCookies(request, cookieName));
+   Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
       if (!Table().Add(session)) {

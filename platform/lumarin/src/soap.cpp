@@ -27,7 +27,7 @@ const char INVALID_REQUEST_DETAIL[] =
 InvalidResponseException::InvalidResponseException(const std::string& text) : Exception(text) {}
 
 EnvelopeReply::EnvelopeReply() : _ended(false) {
-   _envelope.reserve(2048);
+   _envelope.reserve(1000);  // enough for most answers, and what the allocator gives quickly
    _envelope = ENVELOPE_START;
 }
 
