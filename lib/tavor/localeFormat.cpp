@@ -1,7 +1,6 @@
 // Values in the conventions of the object's data locale.
 
 #include <shared_mutex>
-#include <sstream>
 
 #include <lumarin/system.h>
 #include <tavor/str.h>
@@ -97,15 +96,6 @@ std::string LocaleImpl::FormatTime(Lumarin::System::DateTime value, HdFormat siz
    const std::string zone = value.bias == 0 ? "UTC" : value.ToShortStringBias();
    fields.tm_zone = zone.c_str();
    return FormatFields(fields, GetFormatStr(size, false));
-}
-
-std::string LocaleImpl::FormatFields(const tm& fields, const wchar_t* pattern) const {
-   std::wostringstream text;
-   text.imbue(_runtimeLocale);  // names of days and months come from the stream's locale
-   const std::wstring_view whole(pattern);
-   std::use_facet<std::time_put<wchar_t>>(_runtimeLocale)
-      .put(text, text, L' ', &fields, whole.data(), whole.data() + whole.size());
-   return Lumarin::System::UTF16ToUTF8(text.str());
 }
 
 int LocaleImpl::LexCompare(const std::string& a, const std::string& b) {

@@ -9,6 +9,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include <locale.h>
+
 #include <lumarin/config.h>
 #include <lumarin/date_time.h>
 #include <lumarin/log.h>
@@ -46,7 +48,8 @@ typedef std::unordered_map<std::string, RemovalRecord> RemovalMap;
 // A locale has two names: that of the catalogues ("de_DE") and that of the runtime library ("de_DE.UTF-8").
 // Three modules of definitions translate: "defloc" from any name to a supported one, "iso2psx" to the runtime
 // library's and "loc2iso" back.
-class [[gnu::visibility("default")]] LocaleImpl : public virtual Tavor::Locale, public Lumarin::ObjectImpl {
+#pragma GCC visibility push(default)
+class LocaleImpl : public virtual Tavor::Locale, public Lumarin::ObjectImpl {
 public:
    // How much of a value is shown: 's', 'm', 'l' or 'x'. Any other character is accepted.
    typedef char HdFormat;
@@ -59,7 +62,7 @@ public:
    std::string GetMsg(const std::string& key, const std::string& defaultText) override;
    bool FindMsg(const std::string& key, std::string& text) override;
    std::string FormatMsg(const char* format, va_list arguments) override;
-   std::string FormatMsg(Tavor::DataObject * object, const std::string& format) override;
+   std::string FormatMsg(Tavor::DataObject* object, const std::string& format) override;
 
    std::string FormatNumber(int value, HdFormat size) const;
    std::string FormatFieldValue(long long value, HdFormat size) const;
@@ -74,24 +77,16 @@ public:
    static void AddLocaleData(const std::string& path, bool removable);
    static void RemoveLocaleData(const std::string& path);
 
-   static void SetDefaultLocaleLogged(bool logged) {
-      _defaultLocaleLogged = logged;
-   }
-   static bool GetDefaultLocaleLogged() {
-      return _defaultLocaleLogged;
-   }
-   static void SetEnglishLocaleLogged(bool logged) {
-      _englishLocaleLogged = logged;
-   }
-   static bool GetEnglishLocaleLogged() {
-      return _englishLocaleLogged;
-   }
+   static void SetDefaultLocaleLogged(bool logged) { _defaultLocaleLogged = logged; }
+   static bool GetDefaultLocaleLogged() { return _defaultLocaleLogged; }
+   static void SetEnglishLocaleLogged(bool logged) { _englishLocaleLogged = logged; }
+   static bool GetEnglishLocaleLogged() { return _englishLocaleLogged; }
 
 private:
    // locale.cpp
-   static void ChooseDirectories(Lumarin::Service::Config::View * settings,
+   static void ChooseDirectories(Lumarin::Service::Config::View* settings,
                                  const std::vector<std::string>& directories);
-   static std::string ChoosePreferredLocale(Lumarin::Service::Config::View * settings);
+   static std::string ChoosePreferredLocale(Lumarin::Service::Config::View* settings);
    static std::string ChooseMessageLocale();
    static void ClearCatalogues();
 
@@ -104,6 +99,7 @@ private:
    static std::string GetCatalogueName(const std::string& runtimeName);
    void SetRuntimeLocale(const std::locale& runtimeLocale, const std::string& platformName);
    static const wchar_t* GetFormatStr(HdFormat size, bool date);
+   std::string FormatFields(const tm& fields, const wchar_t* pattern) const;
 
    // localeCatalogue.cpp
    static void AddDefinitionFile(const std::string& path, const std::string& name);
@@ -112,7 +108,7 @@ private:
                              std::shared_ptr<Tavor::ModuleTable>& modules, Tavor::ModuleKeys* record);
    static bool LoadResourceFile(const std::string& name, const std::string& directory,
                                 std::shared_ptr<Tavor::KeyTable>& out);
-   static void MergeResources(Tavor::ModuleTable & modules, const std::string& module,
+   static void MergeResources(Tavor::ModuleTable& modules, const std::string& module,
                               const std::string& directory, const std::shared_ptr<Tavor::KeyTable>& table,
                               std::unordered_set<std::string_view>* newKeys);
 
@@ -126,11 +122,10 @@ private:
    // localeFormat.cpp
    std::string AddDecimalSep(std::string text) const;
    std::string AddGroupingSep(const std::string& text) const;
-   std::string FormatFields(const tm& fields, const wchar_t* pattern) const;
 
    // localeDataObject.cpp
-   std::string FormatField(Tavor::DataObject * object, const std::string& path, HdFormat size);
-   std::string FormatProperty(Tavor::DataObject * object, Tavor::DataProperty * property,
+   std::string FormatField(Tavor::DataObject* object, const std::string& path, HdFormat size);
+   std::string FormatProperty(Tavor::DataObject* object, Tavor::DataProperty* property,
                               const std::string& fullName, const std::string& rest, HdFormat size);
    std::string GetBoolLabel(const std::string& fullName, bool value);
 
@@ -142,6 +137,7 @@ private:
    char _thousandsSep = 0;                               // 0: none
    std::shared_ptr<Tavor::ModuleTable> _messageModules;  // of _messageLocale
    std::locale _runtimeLocale;
+   std::shared_ptr<std::remove_pointer_t<locale_t>> _timeLocale;  // the same for dates; null: the process's
 
    static int _inited;
    static std::string _defaultLocale;
@@ -163,3 +159,4 @@ private:
    static std::unordered_set<std::string>& _dataLocales;
    static std::shared_ptr<Tavor::KeySet>& _keyHash;
 };
+#pragma GCC visibility pop

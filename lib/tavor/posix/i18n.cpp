@@ -4,9 +4,24 @@
 #include <mutex>
 #include <stdexcept>
 
+#include <time.h>
+#include <wchar.h>
+
+#include <lumarin/system.h>
+
 #include "tavor/localeImpl.h"
 
 using Lumarin::Service::Logger;
+
+namespace {
+
+void FreeTimeLocale(locale_t locale) {
+   if (locale) {
+      freelocale(locale);
+   }
+}
+
+}  // namespace
 
 std::string LocaleImpl::GetOSLocale() {
    return _defaultLocale;
@@ -86,6 +101,7 @@ void LocaleImpl::SetRuntimeLocale(const std::locale& runtimeLocale, const std::s
 
    std::unique_lock<Tavor::StripedLock> lock(_rwLock);
    _runtimeLocale = runtimeLocale;
+   _timeLocale.reset(newlocale(LC_ALL_MASK, runtimeLocale.name().c_str(), nullptr), FreeTimeLocale);
    _osLocale = platformName;
    _decimalPoint = numbers.decimal_point();
    _thousandsSep = numbers.thousands_sep() & 0x7F;
@@ -102,4 +118,13 @@ const wchar_t* LocaleImpl::GetFormatStr(HdFormat size, bool date) {
       return size == 'l' ? L"%A, %d %B, %Y" : L"%x";
    }
    return size == 'l' ? L"%X" : size == 'm' ? L"%H:%M:%S" : L"%H:%M";
+}
+
+// The C++ library's own formatting of times takes twenty times as long, and threads wait for each other in
+// it.
+std::string LocaleImpl::FormatFields(const tm& fields, const wchar_t* pattern) const {
+   wchar_t text[256];
+   const size_t length = _timeLocale ? wcsftime_l(text, std::size(text), pattern, &fields, _timeLocale.get())
+                                     : std::wcsftime(text, std::size(text), pattern, &fields);
+   return Lumarin::System::UTF16ToUTF8(std::wstring(text, length));
 }
