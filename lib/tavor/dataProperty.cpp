@@ -45,7 +45,9 @@ void DataPropertyImpl::SetEnum(DataObject* object, const std::string& tag) {
 
 void DataPropertyImpl::GetObject(DataObject* object, Lumarin::Ref<Any>& out) {
    CheckKind(Type::KIND_ANY);
-   _owner->get(object, _index, &out);
+   Lumarin::Ref<Any> value;  // stays null where a dynamic object has none
+   _owner->get(object, _index, &value);
+   out = std::move(value);
 }
 
 void DataPropertyImpl::SetObject(DataObject* object, Any* value) {

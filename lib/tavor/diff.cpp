@@ -10,6 +10,7 @@
 #include <tavor/managedType.h>
 #include <tavor/printValue.h>
 #include "diffInternal.h"
+#include "fitsType.h"
 
 namespace Tavor {
 namespace {
@@ -17,7 +18,7 @@ namespace {
 // Runs the algorithms that the switches ask for. The answer replaces `diffSet`.
 void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
                 bool wantsReadableKeys, const char* mismatchMessage, PropertyDiffSet& diffSet) {
-   const DiffSwitches& switches = GetDiffSwitches();
+   const DiffSwitches switches = GetDiffSwitches();
    PropertyDiffSet byWalk, byFields;
    if (switches.walksTypes || switches.validatesResults)
       DiffByWalk(oldValue, newValue, prefix, flags, wantsReadableKeys, byWalk);
@@ -32,6 +33,11 @@ void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigne
                      PrintValue(oldValue), PrintValue(newValue));
    }
    std::swap(diffSet, switches.walksTypes ? byWalk : byFields);
+}
+
+// The flags for a value that is no field's own.
+unsigned GetValueFlags(const Any* value) {
+   return value->_GetType()->GetKind() == Type::KIND_ARRAY ? F_ARRAY : 0;
 }
 
 [[noreturn]] void RefuseBasePath(const PropertyPath& path) {
@@ -62,29 +68,6 @@ Type* GetTypeAtPath(ManagedProperty* property, const PropertyPath& path) {
          RefuseBasePath(path.PrefixPath(pos));
    }
    return type;
-}
-
-// Whether values of type `actual` may stand where `declared` is asked for. References name their own type,
-// not that of the object; arrays of run-time data objects name a base of their items' type.
-bool FitsType(Type* actual, Type* declared) {
-   if (actual == declared || declared->GetKind() == Type::KIND_ANY)
-      return true;
-   if (declared->GetKind() == Type::KIND_MANAGED_OBJECT)
-      return actual == GetType<MoRef>();
-   if (declared->GetKind() == Type::KIND_ARRAY) {
-      ArrayType* actualArray = dynamic_cast<ArrayType*>(actual);
-      if (actualArray == nullptr)
-         return false;
-      Type* declaredItem = Lumarin::NarrowToType<ArrayType>(declared)->GetItemType();
-      DataObjectType* actualBase = dynamic_cast<DataObjectType*>(actualArray->GetItemType());
-      DataObjectType* declaredData = dynamic_cast<DataObjectType*>(declaredItem);
-      if (actualBase != nullptr && declaredData != nullptr)
-         return declaredData->IsA(actualBase) || actualBase->IsA(declaredData);
-      return declaredItem->GetKind() != Type::KIND_ANY && FitsType(actualArray->GetItemType(), declaredItem);
-   }
-   DataObjectType* actualData = dynamic_cast<DataObjectType*>(actual);
-   DataObjectType* declaredData = dynamic_cast<DataObjectType*>(declared);
-   return actualData != nullptr && declaredData != nullptr && actualData->IsA(declaredData);
 }
 
 }  // namespace
@@ -119,9 +102,8 @@ void DiffAnys(const std::string& prefix, const Any* oldValue, const Any* newValu
       if (oldValue == nullptr || newValue == nullptr || oldValue->_GetType() != newValue->_GetType())
          result.modified.push_back(prefix);
       else
-         DiffValues(const_cast<Any*>(oldValue), const_cast<Any*>(newValue), prefix,
-                    oldValue->_GetType()->GetKind() == Type::KIND_ARRAY ? F_ARRAY : 0, false,
-                    "DiffAnys returns different results:\noldObj: \n%1\nnewObj: \n%2", result);
+         DiffValues(const_cast<Any*>(oldValue), const_cast<Any*>(newValue), prefix, GetValueFlags(oldValue),
+                    false, "DiffAnys returns different results:\noldObj: \n%1\nnewObj: \n%2", result);
    }
    std::swap(diffSet, result);
 }
@@ -148,10 +130,12 @@ void DiffManagedProperty(ManagedProperty* property, Any* oldValue, Any* newValue
       return;
    }
 
+   const PropertyPath path = basePath == nullptr ? PropertyPath(property->GetName()) : *basePath;
+   const bool isWholeProperty = path.NextPos(0) == PropertyPath::NO_POS;
    PropertyDiffSet diffSet;
-   DiffValues(
-      oldValue, newValue, basePath == nullptr ? property->GetName() : *basePath, GetFieldFlags(property),
-      true, "DiffManagedProperty returns different results:\noldProperty: \n%1\nnewProperty: \n%2", diffSet);
+   DiffValues(oldValue, newValue, path, isWholeProperty ? GetFieldFlags(property) : GetValueFlags(oldValue),
+              true, "DiffManagedProperty returns different results:\noldProperty: \n%1\nnewProperty: \n%2",
+              diffSet);
    added.swap(diffSet.added);
    deleted.swap(diffSet.deleted);
    modified.swap(diffSet.modified);

@@ -16,12 +16,12 @@ inline unsigned GetFieldFlags(DataField* field) {
           (field->IsLink() ? F_LINK : 0) | (field->IsStringLink() ? F_STRING_LINK : 0);
 }
 
-// Which of the two algorithms answers. They are plain process-wide settings.
+// Which of the two algorithms answers, for the whole process. Each comparison asks once.
 struct DiffSwitches {
-   bool walksTypes = true;         // else the values answer field by field
-   bool validatesResults = false;  // when the values answer, the walk runs too and must agree
+   bool walksTypes;        // else the values answer field by field
+   bool validatesResults;  // when the values answer, the walk runs too and must agree
 };
-DiffSwitches& GetDiffSwitches();
+DiffSwitches GetDiffSwitches();
 
 // How the items of an array go into paths: `["id"]` for a reference, `["key"]` or `[3]` for a data object
 // with a "key" property. False when the items have no keys, or one of them lacks its: such an array is one

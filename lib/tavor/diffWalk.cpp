@@ -25,12 +25,12 @@ void GetValue(DataProperty* property, DataObject* object, Lumarin::Ref<Any>& out
       out = nullptr;
 }
 
-// The items of an array that has keys. An array without, or one that holds an item without a key, is one
-// value; so is everything that is no array.
+// The items of an array by their keys. No array has no items. An array without keys, or one that holds an
+// item without a key, is one value; so is everything that is no array.
 class KeyedItems {
 public:
    KeyedItems(Any* value, unsigned flags, bool wantsReadableKeys)
-      : _array(dynamic_cast<DataArrayBase*>(value)) {
+      : _array(dynamic_cast<DataArrayBase*>(value)), _hasKeys(value == nullptr) {
       if (_array != nullptr) {
          _hasKeys = GetItemKeys(_array, _keys);
       } else if (value != nullptr && (flags & F_ARRAY) && (flags & F_STRING_LINK)) {
@@ -43,9 +43,10 @@ public:
       if (wantsReadableKeys)
          for (const std::string& key : _keys)
             _hasKeys = _hasKeys && IsReadable(key);
-      if (_hasKeys)
-         for (std::size_t i = 0; i < _keys.size(); i++)
-            _lastIndexes[_keys[i]] = static_cast<int>(i);
+      if (!_hasKeys)
+         _keys.clear();
+      for (std::size_t i = 0; i < _keys.size(); i++)
+         _lastIndexes[_keys[i]] = static_cast<int>(i);
    }
 
    bool HasKeys() const { return _hasKeys; }
@@ -75,7 +76,7 @@ private:
    Any* GetItem(int index) const { return _array == nullptr ? nullptr : _array->GetAt(index); }
 
    DataArrayBase* const _array;  // null for string links, whose items are nothing but their keys
-   bool _hasKeys = false;
+   bool _hasKeys;
    std::vector<std::string> _keys;
    boost::unordered_map<std::string_view, int> _lastIndexes;
 };
@@ -89,10 +90,15 @@ public:
    void FindChanges(Any* oldValue, Any* newValue, unsigned flags) {
       if (oldValue == newValue)
          return;
+      const bool haveSameType = HaveSameType(oldValue, newValue);
+      if (haveSameType && !(flags & F_LINK) && oldValue->_GetType()->GetKind() == Type::KIND_DATA_OBJECT) {
+         FindPropertyChanges(static_cast<DataObject*>(oldValue), static_cast<DataObject*>(newValue));
+         return;
+      }
       const KeyedItems oldItems(oldValue, flags, _wantsReadableKeys);
       const KeyedItems newItems(newValue, flags, _wantsReadableKeys);
-      bool haveSameType = HaveSameType(oldValue, newValue);
-      if (oldItems.HasKeys() && (newItems.HasKeys() || !haveSameType)) {
+      const bool haveKeys = oldItems.HasKeys() && newItems.HasKeys();
+      if (haveKeys || !haveSameType)
          oldItems.ForEach([&](const std::string& key, Any* oldItem) {
             PathScope scope(_path, key);
             Any* newItem;
@@ -101,16 +107,11 @@ public:
             else
                _diffSet.deleted.push_back(_path);
          });
-         if (newValue != nullptr && !newItems.HasKeys())
-            _diffSet.modified.push_back(_path);
-      } else if (oldValue == nullptr && newItems.HasKeys()) {
-         return;  // its items were added, which says it all
-      } else if (haveSameType && !(flags & F_LINK) &&
-                 oldValue->_GetType()->GetKind() == Type::KIND_DATA_OBJECT) {
-         FindPropertyChanges(static_cast<DataObject*>(oldValue), static_cast<DataObject*>(newValue));
-      } else if (!AreEqual(oldValue, newValue, flags)) {
+      // The items say it all where an array is declared. A field for any value may have got or lost its
+      // array.
+      const bool isSaid = haveKeys && (haveSameType || (flags & F_ARRAY));
+      if (!isSaid && !AreEqual(oldValue, newValue, flags))
          _diffSet.modified.push_back(_path);
-      }
    }
 
    // What was added, in the order of the new value.

@@ -9,6 +9,7 @@
 #include <tavor/stub.h>
 #include "dataObjectType.h"
 #include "diffInternal.h"
+#include "fitsType.h"
 #include "kinds.h"
 #include "managedObjectType.h"
 
@@ -185,27 +186,37 @@ void DynamicDataObjectMixin::CheckIndex(int index, const char* message) const {
    throw Lumarin::TypeMismatchException();
 }
 
+// There is one value more than there are properties.
+DataProperty* DynamicDataObjectMixin::GetProperty(int index, const char* message) const {
+   CheckIndex(index, message);
+   DataProperty* property = _type->GetProperty(index);
+   if (property == nullptr)
+      throw Lumarin::TypeMismatchException();
+   return property;
+}
+
 bool DynamicDataObjectMixin::IsSet(int index) const {
    CheckIndex(index, "IsSet id (%1) out of range (%2)");
    return _values[index].Get() != nullptr;
 }
 
 void DynamicDataObjectMixin::Unset(int index) {
-   CheckIndex(index, "Unset id (%1) out of range (%2)");
-   if (_type->GetProperty(index)->IsOptional())
+   if (GetProperty(index, "Unset id (%1) out of range (%2)")->IsOptional())
       _values[index].Exchange(nullptr);
 }
 
 void DynamicDataObjectMixin::Set(int index, const void* value) {
-   CheckIndex(index, "Set id (%1) out of range (%2)");
+   DataProperty* property = GetProperty(index, "Set id (%1) out of range (%2)");
    Lumarin::Ref<Any> boxed;
-   NewPropInstance(_type->GetProperty(index), value, boxed);
+   NewPropInstance(property, value, boxed);
+   Type* type = property->GetType();
+   if (!IsPrimitiveKind(type->GetKind()) && boxed != nullptr && !FitsType(boxed->_GetType(), type))
+      throw Lumarin::TypeMismatchException(boxed->_GetType()->GetName());
    _values[index].Exchange(boxed);
 }
 
 void DynamicDataObjectMixin::Get(int index, void* value) {
-   CheckIndex(index, "Get id (%1) out of range (%2)");
-   DataProperty* property = _type->GetProperty(index);
+   DataProperty* property = GetProperty(index, "Get id (%1) out of range (%2)");
    Lumarin::Ref<Any> boxed = _values[index].Get();
    if (boxed == nullptr) {
       if (property->IsOptional() && !property->IsArray())

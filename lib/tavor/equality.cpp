@@ -2,6 +2,8 @@
 
 #include <tavor/diff.h>
 
+#include <atomic>
+
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
 
@@ -14,10 +16,13 @@
 namespace Tavor {
 namespace {
 
+std::atomic<bool> sWalksTypes(true);
+std::atomic<bool> sValidatesResults(false);
+
 bool AreEqualAnysPartial(const Any* a, const Any* b, bool partial) {
    Any* first = const_cast<Any*>(a);
    Any* second = const_cast<Any*>(b);
-   const DiffSwitches& switches = GetDiffSwitches();
+   const DiffSwitches switches = GetDiffSwitches();
    if (switches.walksTypes)
       return Differ(partial).DiffAnyObjects(first, second, false);
    bool isEqual = AreEqualAnysInt(first, second, 0, partial);
@@ -33,17 +38,16 @@ bool AreEqualAnysPartial(const Any* a, const Any* b, bool partial) {
 
 }  // namespace
 
-DiffSwitches& GetDiffSwitches() {
-   static DiffSwitches switches;
-   return switches;
+DiffSwitches GetDiffSwitches() {
+   return {sWalksTypes, sValidatesResults};
 }
 
 void SetUseDiffVisitor(bool use) {
-   GetDiffSwitches().walksTypes = use;
+   sWalksTypes = use;
 }
 
 bool SetValidateDiffResults(bool validate) {
-   return std::exchange(GetDiffSwitches().validatesResults, validate);
+   return sValidatesResults.exchange(validate);
 }
 
 bool AreEqualAnys(const Any* a, const Any* b) {

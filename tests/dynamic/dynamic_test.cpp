@@ -57,6 +57,14 @@ Ref<DynamicDataObjectType> CreateDataType(const Ref<TypeInfoWrapper>& type, Type
    return created;
 }
 
+Ref<DynamicEnumObjectType> CreateEnumeration(const std::string& name, const std::vector<std::string>& tags) {
+   Ref<EnumTypeInfoWrapper> wrapper;
+   CreateEnumTypeInfoWrapper(Describe(Type::KIND_ENUM, name), tags, wrapper);
+   Ref<DynamicEnumObjectType> created;
+   CreateDynamicEnumObjectType(wrapper, created);
+   return created;
+}
+
 // The twin of a generated type: the same fields, made at run time.
 DynamicDataObjectType* GetTwinType() {
    static const Ref<DynamicDataObjectType> type = [] {
@@ -177,11 +185,32 @@ TEST(DynamicType, UnsetFields) {
    Ref<Any> words;
    property("words")->GetObject(twin, words);
    ASSERT_NE(words, nullptr);
-   Ref<Any> spare;
+   Ref<Any> spare = words;
    property("spare")->GetObject(twin, spare);
    EXPECT_EQ(spare, nullptr);
    EXPECT_THROW(GetDoType<Twin::Original>()->GetProperty("number")->GetInt(twin),
                 Lumarin::TypeMismatchException);
+}
+
+TEST(DynamicType, ValuesThatDoNotFitAreRefused) {
+   Ref<Any> value;
+   GetTwinType()->CreateInstance(value);
+   DynamicDataObject* twin = Lumarin::NarrowToType<DynamicDataObject>(value);
+   Ref<Any> box = new Primitive<int>(1);
+   Ref<Any> strings = new Array<std::string>({"a"});
+   for (const char* name : {"part", "owner", "fault", "numbers", "parts", "peers"})
+      for (const Ref<Any>& wrong : {box, strings})
+         EXPECT_THROW(GetTwinType()->GetProperty(name)->SetObject(twin, wrong),
+                      Lumarin::TypeMismatchException)
+            << name;
+   Lumarin::RefVector<DataProperty> properties;
+   GetTwinType()->GetDeclaredProperties(properties);
+   int number = 0;
+   for (int index : {-1, static_cast<int>(properties.size()), 1000}) {
+      EXPECT_THROW(twin->Set(index, &number), Lumarin::TypeMismatchException);
+      EXPECT_THROW(twin->Get(index, &number), Lumarin::TypeMismatchException);
+      EXPECT_THROW(twin->Unset(index), Lumarin::TypeMismatchException);
+   }
 }
 
 TEST(DynamicType, ClonesHaveFieldsOfTheirOwn) {
@@ -228,10 +257,7 @@ TEST(DynamicType, RefusedTypesLeaveNothingBehind) {
 }
 
 TEST(DynamicType, Enumeration) {
-   Ref<EnumTypeInfoWrapper> wrapper;
-   CreateEnumTypeInfoWrapper(Describe(Type::KIND_ENUM, "Size"), {"small", "big"}, wrapper);
-   Ref<DynamicEnumObjectType> type;
-   CreateDynamicEnumObjectType(wrapper, type);
+   Ref<DynamicEnumObjectType> type = CreateEnumeration("Size", {"small", "big"});
    EXPECT_EQ(GetTypeMap()->GetType("twin.Size"), type);
    Ref<Any> value;
    type->StringToEnum("big", value);
@@ -250,6 +276,32 @@ TEST(DynamicType, Enumeration) {
    Ref<Any> read;
    DeserializeSoapToObject(SerializeObjectToSoap(object, GetVersion()), read, GetVersion(), nullptr, nullptr);
    EXPECT_TRUE(AreEqualAnys(object, read));
+}
+
+// Values of run-time types report other types than those that properties are declared with.
+TEST(DynamicType, ChangesOfManagedPropertiesAreFound) {
+   Ref<ManagedTypeInfoWrapper> wrapper;
+   CreateManagedTypeInfoWrapper(
+      Describe(Type::KIND_MANAGED_OBJECT, "Garden"), Wrap(GetType<ManagedObject>()),
+      {DescribeProperty("season", CreateEnumeration("Season", {"summer", "winter"}), F_READONLY),
+       DescribeProperty("twins", GetTwinType(), F_READONLY | F_ARRAY)},
+      {}, nullptr, nullptr, wrapper);
+   Ref<DynamicManagedObjectType> garden;
+   CreateDynamicManagedObjectType(wrapper, garden);
+   Ref<Any> twin;
+   GetTwinType()->CreateInstance(twin);
+   Ref<DataArrayBase> noTwins, twins;
+   GetTwinType()->CreateArrayInstance(noTwins);
+   GetTwinType()->CreateArrayInstance(twins);
+   twins->CheckedAppend(twin);
+
+   auto findModified = [&](const char* name, const Ref<Any>& before, const Ref<Any>& after) {
+      std::deque<PropertyPath> added, deleted, modified;
+      DiffManagedProperty(garden->GetProperty(name), before, after, added, deleted, modified, nullptr);
+      return modified;
+   };
+   EXPECT_THAT(findModified("season", new Primitive<int>(0), new Primitive<int>(1)), ElementsAre("season"));
+   EXPECT_THAT(findModified("twins", noTwins, twins), ElementsAre("twins"));
 }
 
 class NoAdapter : public StubAdapter, public Lumarin::ObjectImpl {

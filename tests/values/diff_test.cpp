@@ -87,6 +87,7 @@ const Case CASES[] = {
     "+m.uses[\"z\"] -m.uses[\"x\"]"},
    {"another type in an any", [](Machine* m) { m->SetExtra(new Tavor::Primitive<int>(1)); },
     [](Machine* m) { m->SetExtra(NewPart("a")); }, "~m.extra"},
+   {"an empty array in an any", NOTHING, [](Machine* m) { m->SetExtra(new DataArray<MoRef>()); }, "~m.extra"},
 };
 
 class DiffAnysTest : public testing::TestWithParam<bool> {
@@ -133,6 +134,11 @@ TEST(DiffAnys, ReportsAnAnyThatHeldAnArrayWithKeys) {
    before->SetExtra(NewDataArray(NewRef("a")));
    Tavor::DiffAnys("m", before, after, diffSet);
    EXPECT_EQ(Print(diffSet), "-m.extra[\"a\"] ~m.extra");
+   after->SetExtra(nullptr);
+   Tavor::DiffAnys("m", before, after, diffSet);
+   EXPECT_EQ(Print(diffSet), "-m.extra[\"a\"] ~m.extra");
+   Tavor::DiffAnys("m", after, before, diffSet);
+   EXPECT_EQ(Print(diffSet), "+m.extra[\"a\"] ~m.extra");
 }
 
 TEST(DiffAnys, DoesNotFollowLinksRoundInCircles) {
@@ -170,6 +176,13 @@ TEST(DiffManagedProperty, ComparesTheValuesOfAProperty) {
 TEST(DiffManagedProperty, ComparesAPartOfAProperty) {
    EXPECT_EQ(DiffProperty("machine", NewPart("a"), NewPart("a", std::string("x")), "machine.parts[\"a\"]"),
              "~machine.parts[\"a\"].label");
+
+   // How the property refers to its objects says nothing about their parts.
+   EXPECT_EQ(DiffProperty("model", NewPart("a"), NewPart("a", std::string("x")), "model.main"),
+             "~model.main.label");
+   EXPECT_EQ(DiffProperty("uses", new Tavor::Primitive<std::string>("x"),
+                          new Tavor::Primitive<std::string>("y"), "uses[\"x\"]"),
+             "~uses[\"x\"]");
 
    const std::pair<const char*, const char*> wrongPaths[] = {
       {"", ""},

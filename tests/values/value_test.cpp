@@ -124,12 +124,16 @@ TEST(EstimateAnySize, CountsWhatAValueHolds) {
    numbers->Reserve(10);
    std::string text(100, 'x');
    Ref<Primitive<std::string>> box = new Primitive<std::string>(text);
+   Ref<Note> note = new Note("text");
    const Case cases[] = {
       {"nothing", nullptr, 0},
       {"a number", new Primitive<int>(1), sizeof(Primitive<int>)},
       {"reserved room", numbers, sizeof(Array<int>) + 10 * sizeof(int)},
       {"a text", box, static_cast<unsigned>(sizeof(Primitive<std::string>) + box->GetValue().capacity())},
-      {"an item that stands twice", NewDataArray<Note>(nullptr), sizeof(DataArray<Note>) + sizeof(void*)},
+      {"a null item", NewDataArray<Note>(nullptr), sizeof(DataArray<Note>) + sizeof(void*)},
+      {"an item that stands twice", NewDataArray(note.Get(), note.Get()),
+       static_cast<unsigned>(sizeof(DataArray<Note>) + 2 * sizeof(void*)) +
+          2 * Tavor::EstimateAnySize(note, false)},
    };
    for (const Case& c : cases)
       EXPECT_EQ(Tavor::EstimateAnySize(c.value, false), c.size) << c.what;

@@ -172,6 +172,9 @@ private:
 class DataObjectArrayBase : public ReferenceArray<DataObject> {
 public:
    virtual DataObjectType* _GetDataItemType() const = 0;
+   // For values that are known to be of the array's class.
+   using ReferenceArray<DataObject>::AppendInt;
+   using ReferenceArray<DataObject>::InsertAtInt;
 
 protected:
    using ReferenceArray<DataObject>::ReferenceArray;

@@ -43,8 +43,9 @@ public:
 void CreateDynamicDataObjectType(const Lumarin::Ref<DataTypeInfoWrapper>& wrapper,
                                  Lumarin::Ref<DynamicDataObjectType>& out);
 
-// The values of one instance, by the index of the property. An index that is none throws
-// `TypeMismatchException`. Values pass in the form of the type records (`typeInfo.h`).
+// The values of one instance, by the index of the property. Values pass in the form of the type records
+// (`typeInfo.h`). An index that is none throws `TypeMismatchException`, and so does a value that doesn't fit
+// the property's type.
 class DynamicDataObjectMixin {
 public:
    DynamicDataObjectMixin(DynamicDataObjectType* type, int count);
@@ -67,7 +68,9 @@ protected:
    unsigned GetValuesSize(SizeFn sizeFn) const;
 
 private:
+   // These throw for an index that is none, and log `message`.
    void CheckIndex(int index, const char* message) const;
+   DataProperty* GetProperty(int index, const char* message) const;
    void NewPropInstance(DataProperty* property, const void* value, Lumarin::Ref<Any>& out) const;
 
    DynamicDataObjectType* const _type;
