@@ -114,17 +114,14 @@ void DiffAnyPropertiesInt(Any* oldValue, Any* newValue, const std::string& prefi
                           PropertyDiffSet& diffSet) {
    if (oldValue == newValue)
       return;
-   if (oldValue != nullptr && newValue != nullptr && oldValue->_GetType() != newValue->_GetType()) {
+   // Where an array is declared, none is an empty one.
+   const bool isOneMissing = oldValue == nullptr || newValue == nullptr;
+   if (isOneMissing ? !(flags & F_ARRAY) : oldValue->_GetType() != newValue->_GetType()) {
       diffSet.modified.push_back(prefix);
       return;
    }
-   Any* present = oldValue != nullptr ? oldValue : newValue;
-   bool isOneMissing = oldValue == nullptr || newValue == nullptr;
-   if (isOneMissing && !(flags & F_ARRAY)) {
-      diffSet.modified.push_back(prefix);
-      return;
-   }
-   if (!(flags & F_ARRAY) && present->_GetType()->GetKind() != Type::KIND_ARRAY && !(flags & F_LINK)) {
+   const bool isArray = (flags & F_ARRAY) || oldValue->_GetType()->GetKind() == Type::KIND_ARRAY;
+   if (!isArray && !(flags & F_LINK)) {
       oldValue->_DiffProperties(newValue, prefix, diffSet);
       return;
    }

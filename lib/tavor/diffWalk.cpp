@@ -15,16 +15,6 @@
 namespace Tavor {
 namespace {
 
-// An empty array counts as none.
-void GetValue(DataProperty* property, DataObject* object, Lumarin::Ref<Any>& out) {
-   if (property->IsOptional() && !property->IsSet(object))
-      out = nullptr;
-   else
-      property->GetObject(object, out);
-   if (out != nullptr && property->IsArray() && Lumarin::NarrowToType<Collection>(out)->IsEmpty())
-      out = nullptr;
-}
-
 // The items of an array by their keys. No array has no items. An array without keys, or one that holds an
 // item without a key, is one value; so is everything that is no array.
 class KeyedItems {
@@ -107,10 +97,10 @@ public:
             else
                _diffSet.deleted.push_back(_path);
          });
-      // The items say it all where an array is declared. A field for any value may have got or lost its
+      // Where an array is declared, its items say it all. A field for any value may have got or lost the
       // array.
-      const bool isSaid = haveKeys && (haveSameType || (flags & F_ARRAY));
-      if (!isSaid && !AreEqual(oldValue, newValue, flags))
+      const bool itemsSayAll = haveKeys && (haveSameType || (flags & F_ARRAY));
+      if (!itemsSayAll && !AreEqual(oldValue, newValue, flags))
          _diffSet.modified.push_back(_path);
    }
 
@@ -119,7 +109,7 @@ public:
       if (oldValue == newValue || newValue == nullptr || (flags & F_LINK && !(flags & F_ARRAY)))
          return;
       if (newValue->_GetType()->GetKind() == Type::KIND_DATA_OBJECT) {
-         FindPropertyAdditions(oldValue, static_cast<DataObject*>(newValue));
+         FindPropertyAdditions(dynamic_cast<DataObject*>(oldValue), static_cast<DataObject*>(newValue));
          return;
       }
       const KeyedItems newItems(newValue, flags, _wantsReadableKeys);
@@ -173,27 +163,24 @@ private:
                _diffSet.modified.push_back(_path);
             continue;
          }
-         Lumarin::Ref<Any> oldValue, newValue;
-         GetValue(property, oldObject, oldValue);
-         GetValue(property, newObject, newValue);
-         FindChanges(oldValue, newValue, GetFieldFlags(property));
+         FindChanges(GetReferredValue(property, oldObject), GetReferredValue(property, newObject),
+                     GetFieldFlags(property));
       }
    }
 
-   void FindPropertyAdditions(Any* oldValue, DataObject* newObject) {
-      DataObject* oldObject = dynamic_cast<DataObject*>(oldValue);
+   // `oldObject` may be null.
+   void FindPropertyAdditions(DataObject* oldObject, DataObject* newObject) {
       for (DataProperty* property : newObject->_GetDataType()->GetProperties()) {
          if (IsPrimitiveKind(property->GetType()->GetKind()))
             continue;
          PathScope scope(_path, property);
-         Lumarin::Ref<Any> oldChild, newChild;
-         GetValue(property, newObject, newChild);
          // An object of another type may have the same items under the same path.
          DataProperty* oldProperty =
             oldObject == nullptr ? nullptr : oldObject->_GetDataType()->GetProperty(property->GetName());
+         Lumarin::Ref<Any> oldValue;
          if (oldProperty != nullptr && !IsPrimitiveKind(oldProperty->GetType()->GetKind()))
-            GetValue(oldProperty, oldObject, oldChild);
-         FindAdditions(oldChild, newChild, GetFieldFlags(property));
+            oldValue = GetReferredValue(oldProperty, oldObject);
+         FindAdditions(oldValue, GetReferredValue(property, newObject), GetFieldFlags(property));
       }
    }
 

@@ -20,6 +20,15 @@ bool AreTagsEqual(EnumType* type, Any* a, Any* b) {
 
 }  // namespace
 
+Lumarin::Ref<Any> GetReferredValue(DataProperty* property, DataObject* object) {
+   Lumarin::Ref<Any> value;
+   if (property->IsSet(object))
+      property->GetObject(object, value);
+   bool isEmptyArray =
+      value != nullptr && property->IsArray() && Lumarin::NarrowToType<Collection>(value)->IsEmpty();
+   return isEmptyArray ? nullptr : value;
+}
+
 bool Differ::DiffAnyObjects(Any* a, Any* b, bool byKey) const {
    if (a == b)
       return true;
@@ -54,28 +63,23 @@ bool Differ::DiffDataObjects(Any* a, Any* b) const {
 }
 
 bool Differ::DiffProperty(DataProperty* property, DataObject* a, DataObject* b) const {
-   bool isSetA = property->IsSet(a);
-   bool isSetB = property->IsSet(b);
-   if (!isSetB && (!isSetA || (_partial && property->IsOptional())))
-      return true;
-   if (isSetA != isSetB) {
-      if (!property->IsArray())
-         return false;
-      Lumarin::Ref<Any> array;
-      property->GetObject(isSetA ? a : b, array);
-      return Lumarin::NarrowToType<Collection>(array)->IsEmpty();  // which equals none
-   }
-
-   Type::Kind kind = property->GetType()->GetKind();
-   if (kind == Type::KIND_ENUM)
-      return property->GetEnum(a) == property->GetEnum(b);
-   if (IsPrimitiveKind(kind))
+   const bool ignoresUnset = _partial && property->IsOptional();
+   const Type::Kind kind = property->GetType()->GetKind();
+   if (IsPrimitiveKind(kind)) {
+      const bool isSetA = property->IsSet(a);
+      const bool isSetB = property->IsSet(b);
+      if (!isSetA || !isSetB)
+         return isSetA == isSetB || (ignoresUnset && !isSetB);
+      if (kind == Type::KIND_ENUM)
+         return property->GetEnum(a) == property->GetEnum(b);
       return VisitPrimitiveKind(
          kind, [&](auto row) { return ArePrimitivesEqual(row.Get(property, a), row.Get(property, b)); });
+   }
 
-   Lumarin::Ref<Any> valueA, valueB;
-   property->GetObject(a, valueA);
-   property->GetObject(b, valueB);
+   const Lumarin::Ref<Any> valueA = GetReferredValue(property, a);
+   const Lumarin::Ref<Any> valueB = GetReferredValue(property, b);
+   if (valueB == nullptr && ignoresUnset)
+      return true;
    if (kind == Type::KIND_DATA_OBJECT && property->IsLink())
       return AreLinksEqual(valueA, valueB);
    return DiffAnyObjects(valueA, valueB, property->IsLink());

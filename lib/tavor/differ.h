@@ -13,6 +13,9 @@
 
 namespace Tavor {
 
+// What a property holds by reference. Null when it is unset; an empty array counts as unset.
+Lumarin::Ref<Any> GetReferredValue(DataProperty* property, DataObject* object);
+
 class Differ {
 public:
    explicit Differ(bool partial) : _partial(partial) {}

@@ -1,7 +1,6 @@
 #pragma once
 
-// The one list of the primitive kinds: what each is in C++, and how data properties and
-// visitors hand it out.
+// The one list of the primitive kinds: what each is in C++, and how data properties and visitors hand it out.
 //
 // Code that treats kinds alike but for their C++ type is written once, as a template over a row of this list:
 //

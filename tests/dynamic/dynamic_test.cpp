@@ -127,6 +127,26 @@ Ref<Any> ReadConfig(std::string text) {
    return value;
 }
 
+TEST(TypeInfoWrapper, MakesRecordsLikeThoseOfGeneratedTypes) {
+   const Ref<TypeInfoWrapper> part = Wrap(GetType<Twin::Part>());
+   EXPECT_EQ(part->GetTypeInfo()->kind, Type::KIND_DATA_OBJECT);
+   EXPECT_STREQ(part->GetTypeInfo()->name, "twin.Part");
+   EXPECT_STREQ(part->GetTypeInfo()->wsdlName, "Part");
+   EXPECT_STREQ(part->GetTypeInfo()->version, VERSION);
+
+   Ref<DataTypeInfoWrapper> type;
+   CreateDataTypeInfoWrapper(part, Wrap(nullptr), {DescribeProperty("a", GetType<int>(), F_OPTIONAL)},
+                             nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, type);
+   const DataTypeInfo* record = type->GetDataTypeInfo();
+   EXPECT_EQ(record->base, nullptr);
+   EXPECT_STREQ(record->properties[0].name, "a");
+   EXPECT_EQ(record->properties[0].version, part->GetTypeInfo()->version) << "names of versions are shared";
+   EXPECT_EQ(record->properties[1].name, nullptr);
+   EXPECT_EQ(type->GetNumProperties(), 2);
+   for (int index : {-1, 1, 2})
+      EXPECT_EQ(type->GetPropertyName(index), "") << index;
+}
+
 TEST(DynamicType, TwinOfGeneratedTypeAnswersLikeIt) {
    const std::vector<Type*> typesOfAny = {GetType<int>(),           GetType<std::string>(),
                                           GetType<Twin::Part>(),    GetType<Twin::Colour>(),

@@ -4,6 +4,7 @@
 #include <lumarin/exception.h>
 
 #include <tavor/diff.h>
+#include <tavor/fault.h>
 #include <tavor/size.h>
 #include "fixture.h"
 
@@ -114,6 +115,38 @@ TEST(ReferenceArrayDeathTest, AWrongIndexStopsTheProcess) {
    EXPECT_DEATH(array->CheckedInsertAt(1, nullptr), "0 <= index && index <= ");
 }
 
+TEST(Fault, ItsMessagesAreNeverNull) {
+   Ref<Tavor::MethodFault> fault = new Tavor::MethodFault();
+   Tavor::DataProperty* messages = fault->_GetDataType()->GetProperty("faultMessage");
+   Ref<Any> held;
+   messages->GetObject(fault, held);
+   ASSERT_NE(held, nullptr);
+   EXPECT_FALSE(messages->IsSet(fault));
+
+   fault->SetFaultMessage(NewDataArray(new Tavor::LocalizableMessage()));
+   EXPECT_TRUE(messages->IsSet(fault));
+   messages->Unset(fault);
+   EXPECT_FALSE(messages->IsSet(fault));
+   EXPECT_TRUE(fault->GetFaultMessage()->IsEmpty());
+}
+
+TEST(Fault, HasAMessageTextAndACause) {
+   Ref<Tavor::MethodFault> fault = new Tavor::MethodFault();
+   fault->SetMsg("no paper");
+   Tavor::DataProperty* cause = fault->_GetDataType()->GetProperty("faultCause");
+   cause->SetObject(fault, new Tavor::RuntimeFault());
+   EXPECT_THROW(cause->SetObject(fault, new Note()), Lumarin::TypeMismatchException);
+
+   Ref<Tavor::MethodFault> copy = CloneOf(fault);
+   EXPECT_TRUE(copy->_IsEqual(fault, false));
+   EXPECT_NE(copy->GetFaultCause(), fault->GetFaultCause());
+   copy->SetMsg("");
+   EXPECT_FALSE(copy->_IsEqual(fault, false));
+   EXPECT_TRUE(Tavor::AreEqualAnys(copy, fault)) << "the text is no property";
+   EXPECT_FALSE(copy->_IsEqual(nullptr, false));
+   EXPECT_THROW(copy->_IsEqual(Ref<Any>(new Note()), false), Lumarin::TypeMismatchException);
+}
+
 TEST(EstimateAnySize, CountsWhatAValueHolds) {
    struct Case {
       const char* what;
@@ -137,6 +170,23 @@ TEST(EstimateAnySize, CountsWhatAValueHolds) {
    };
    for (const Case& c : cases)
       EXPECT_EQ(Tavor::EstimateAnySize(c.value, false), c.size) << c.what;
+}
+
+TEST(EstimateAnySize, CanCountWhatASerializerVisits) {
+   const unsigned room = static_cast<unsigned>(std::string().capacity());
+   const std::pair<Ref<Any>, unsigned> cases[] = {
+      {new Primitive<bool>(true), 2},
+      {new Primitive<long long>(1), 12},
+      {new Primitive<Lumarin::System::DateTime>({}), 48},
+      {NewRef("id"), 20 + room},
+      {new Array<int>({1, 2}), 4 + 2 * 8},
+      {new Slot(7, "text"), 4 + 4 + 8 + 4 + room},  // the object, an unset text, the key, the text
+   };
+   Tavor::SetUseSizingVisitor(true);
+   for (const auto& [value, size] : cases)
+      for (bool onHeap : {true, false})
+         EXPECT_EQ(Tavor::EstimateAnySize(value, onHeap), size) << value->_GetType()->GetName();
+   Tavor::SetUseSizingVisitor(false);
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ void DiffAnys(const std::string& prefix, const Any* oldValue, const Any* newValu
 
 // The same for two values of a managed property, or of the part of it that `basePath` names (null: the
 // whole). Throws `TypeMismatchException` when a value doesn't fit, the InvalidArgument fault for a wrong
-// path.
+// path. After an exception the lists are empty.
 void DiffManagedProperty(ManagedProperty* property, Any* oldValue, Any* newValue,
                          std::deque<PropertyPath>& added, std::deque<PropertyPath>& deleted,
                          std::deque<PropertyPath>& modified, const PropertyPath* basePath);
