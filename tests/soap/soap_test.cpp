@@ -140,6 +140,7 @@ TEST(SoapRequest, WhatMakesNoSenseIsRefused) {
       {"required parameter left out", "<Plant xmlns=\"urn:garden\">" + target + "<count>1</count></Plant>"},
       {"unknown parameter", "<Remark xmlns=\"urn:garden\">" + target + "<x/></Remark>"},
       {"not a number", "<Plant xmlns=\"urn:garden\">" + target + "<name>x</name><count>1,5</count></Plant>"},
+      {"target without a type", "<Remark xmlns=\"urn:garden\"><_this type=\"\">k</_this></Remark>"},
       {"no such property", "<Fetch xmlns=\"urn:garden\">" + target + "<prop>trees</prop></Fetch>"}};
    for (const auto& [what, call] : cases) {
       bool isPlain;
@@ -212,6 +213,7 @@ TEST(SoapObject, VersionComesFromTheText) {
       {"<x xmlns='garden' xsi:type='Plant'><key>a</key></x>", "not our kind of namespace"},
       {"<x xmlns='urn:garden' versionId='2.0' xsi:type='Plant'><key>a</key></x>", "field missing"},
       {"<x xmlns='urn:garden' xsi:type='Frog'/>", "no such type"},
+      {"<x xmlns='urn:garden' xsi:type='Bed'><owner type=''>k</owner></x>", "reference without a type"},
       {"<x xmlns='urn:garden'>a</x>", "no type"}};
    for (const auto& [text, problem] : cases) {
       Ref<Any> value;

@@ -150,7 +150,7 @@ bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char
    }
    if (std::strcmp(localName, "type") != 0)
       return true;
-   if (_lastTypeName == value) {
+   if (_lastType != nullptr && _lastTypeName == value) {
       _currentType = _lastType;
       return true;
    }
