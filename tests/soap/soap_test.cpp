@@ -12,34 +12,15 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
+#include "plants.h"
 
 namespace Garden {
 namespace {
 
-using Lumarin::Ref;
-using namespace Tavor;
 using testing::HasSubstr;
-
-Version* GetVersion(const char* name) {
-   return FindVersionByQadelName(std::string("garden.version.") + name);
-}
 
 Lumarin::Service::Logger* GetLogger() {
    return Lumarin::Service::GetDefaultLogger();
-}
-
-Ref<Lumarin::Reader> Read(const std::string& text) {
-   Ref<Lumarin::Reader> reader;
-   Lumarin::CreateStringReader(text, reader);
-   return reader;
-}
-
-template<class Write>
-std::string Written(Write write) {
-   Ref<Lumarin::StringWriter> writer;
-   Lumarin::CreateStringWriter(writer);
-   write(writer.Get());
-   return writer->ToString();
 }
 
 const char ENVELOPE[] = R"(<?xml version="1.0" encoding="UTF-8"?>
@@ -51,17 +32,6 @@ const char ENVELOPE[] = R"(<?xml version="1.0" encoding="UTF-8"?>
 
 std::string InEnvelope(const std::string& body) {
    return ENVELOPE + ("<soapenv:Body>\n" + body) + "\n</soapenv:Body>\n</soapenv:Envelope>";
-}
-
-Plant* NewPlant(const std::string& key, int height) {
-   Plant* plant = new Plant();
-   plant->SetKey(key);
-   plant->SetHeight(height);
-   return plant;
-}
-
-MoRef* NewKeeperRef(const std::string& id) {
-   return new MoRef(GetMoType<Keeper>(), id);
 }
 
 ManagedMethod* GetMethod(const char* name) {
@@ -247,15 +217,46 @@ TEST(SoapObject, HostileTextsAreRefused) {
    std::string deep;
    for (int i = 0; i < 100000; i++)
       deep += "<val xsi:type='DynamicProperty'><name>x</name>";
+   const std::string park = "<x xmlns='urn:garden' xsi:type='Park'>";
    const std::pair<const char*, std::string> cases[] = {
       {"nested without end", "<x xmlns='urn:garden' xsi:type='DynamicProperty'><name>x</name>" + deep},
-      {"entities", "<!DOCTYPE x [<!ENTITY a 'aaaa'>]><x xmlns='urn:garden' xsi:type='xsd:string'>&a;</x>"}};
+      {"entities", "<!DOCTYPE x [<!ENTITY a 'aaaa'>]><x xmlns='urn:garden' xsi:type='xsd:string'>&a;</x>"},
+      {"attributes that every element gets",
+       "<!DOCTYPE x [<!ATTLIST x a CDATA 'aaaa'>]><x xmlns='urn:garden' xsi:type='xsd:string'>a</x>"},
+      {"reference to an object of no type",
+       "<x xmlns='urn:garden' xsi:type='ManagedObjectReference' type=''>a</x>"},
+      {"fault of another type than the field's",
+       park + "<lastFrost><fault xsi:type='InvalidRequest'/></lastFrost></x>"},
+      {"fault in an array of others",
+       park + "<note xsi:type='ArrayOfFrozen'><f><fault xsi:type='InvalidRequest'/></f></note></x>"}};
    for (const auto& [what, text] : cases) {
       Ref<Any> value;
       EXPECT_THROW(DeserializeSoapToObject(text, value, GetVersion("version1"), nullptr, nullptr),
                    Lumarin::Exception)
          << what;
    }
+}
+
+// Every item has links of its own, also where it has none.
+TEST(QueryForm, LinksOfItemsStayApart) {
+   Park park;
+   Ref<Bed> first(new Bed()), second(new Bed());
+   first->SetEdible(new Array<std::string>({"x"}));
+   first->SetPicture(Uri("http://host/a"));
+   first->SetVisitors(NewDataArray<MoRef>(NewKeeperRef("k-1")));
+   second->SetEdible(new Array<std::string>({"y"}));
+   second->SetVisitors(NewDataArray<MoRef>(NewKeeperRef("k-2")));
+   park.SetBeds(NewDataArray<Bed>(first.Get(), second.Get()));
+   DataProperty* property = GetDoType<Park>()->GetProperty("beds");
+   Ref<Any> value, read;
+   property->GetAny(&park, value);
+   const std::string text = Written([&](Lumarin::Writer* writer) {
+      SerializeDataFieldQs(writer, property, value, GetVersion("version2"), "");
+   });
+   DeserializeDataFieldQs(Read("<r xmlns:xlink='http://www.w3.org/1999/xlink'>" + text + "</r>"), property,
+                          GetVersion("version2"), read, nullptr);
+   EXPECT_EQ(SerializeObjectToSoap(read, GetVersion("version2")),
+             SerializeObjectToSoap(value, GetVersion("version2")));
 }
 
 TEST(QueryForm, LinksReadBack) {

@@ -331,10 +331,10 @@ bool AnyContextHandler::EndContext(std::string& error) {
 void AnyContextHandler::AbortContext(std::string& error) {
    if (!_isArrayValue && _valueHandler != nullptr)
       _valueHandler->AbortContext(error);
-   error +=
-      _xsiType == nullptr || _xsiType->type == nullptr
-         ? "\nerror parsing Any value"
-         : MessageFormatter::ASPrint("\nerror parsing Any with xsiType %1", _xsiType->type->GetWsdlName());
+   bool isNamed = _xsiType != nullptr && _xsiType->type != nullptr && !_xsiType->name.empty();
+   error += isNamed ? MessageFormatter::ASPrint("\nerror parsing Any with xsiType %1",
+                                                _xsiType->type->GetWsdlName())
+                    : "\nerror parsing Any value";
 }
 
 void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {

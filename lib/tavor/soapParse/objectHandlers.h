@@ -105,7 +105,7 @@ public:
 private:
    // What an xsi:type led to.
    struct KnownType {
-      std::string name;  // without its prefix
+      std::string name;  // without its prefix; "" for the declared type of an element that names none
       Type* type;
       std::unique_ptr<TypedContextHandler> handler;
    };

@@ -11,6 +11,7 @@
 #include <tavor/array.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
+#include "valueHandlers.h"
 
 namespace Tavor {
 namespace SoapParse {
@@ -48,27 +49,26 @@ protected:
 template<class T>
 class TextLinkContextHandler : public HrefContextHandler {
 public:
-   TextLinkContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
-      : HrefContextHandler(version, type, isArray, missingFields),
-        _array(isArray ? new Array<T>() : nullptr) {}
+   using HrefContextHandler::HrefContextHandler;
 
    void GetAny(Lumarin::Ref<Any>& out) override {
       if (_isArray)
-         out = _array;
+         out = _array.Take();
       else
-         out = new Primitive<T>(_value);
+         out = new Primitive<T>(std::exchange(_value, T()));
    }
 
 protected:
    void Add(const T& value) {
-      _value = value;
       if (_isArray)
-         _array->Append(value);
+         _array.Get().Append(value);
+      else
+         _value = value;
    }
 
 private:
    T _value;
-   const Lumarin::Ref<Array<T>> _array;
+   ArrayInProgress<Array<T>> _array;
 };
 
 // The key of an object: "#Type:key".
@@ -108,21 +108,21 @@ protected:
 // A managed object: "urn:tavor:Type:id:server".
 class QsMoRefContextHandler : public HrefContextHandler {
 public:
-   QsMoRefContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
-      : HrefContextHandler(version, type, isArray, missingFields),
-        _array(isArray ? new DataArray<MoRef>() : nullptr) {}
+   using HrefContextHandler::HrefContextHandler;
 
    void GetAny(Lumarin::Ref<Any>& out) override {
       if (_isArray)
-         out = _array;
+         out = _array.Take();
       else
-         out = _value;
+         out = std::move(_value);
    }
 
    void AbortContext(std::string& error) override {
+      Type* type = _value != nullptr           ? _value->GetMoType()
+                   : _type == GetType<MoRef>() ? GetType<ManagedObject>()
+                                               : _type;
       error +=
-         MessageFormatter::ASPrint("\nwhile parsing MoRef for ManagedObject of type %1",
-                                   (_type == GetType<MoRef>() ? GetType<ManagedObject>() : _type)->GetName());
+         MessageFormatter::ASPrint("\nwhile parsing MoRef for ManagedObject of type %1", type->GetName());
    }
 
 protected:
@@ -156,15 +156,17 @@ private:
          error += MessageFormatter::ASPrint("\n\"%1\" does not refer to a ManagedObjectType", parts[2]);
          return false;
       }
-      _value = new MoRef(Lumarin::NarrowToType<ManagedObjectType>(type), parts[3],
-                         Lumarin::Optional<std::string>(parts[4]));
+      Lumarin::Ref<MoRef> value(new MoRef(Lumarin::NarrowToType<ManagedObjectType>(type), parts[3],
+                                          Lumarin::Optional<std::string>(parts[4])));
       if (_isArray)
-         _array->Append(_value);
+         _array.Get().Append(value);
+      else
+         _value = value;
       return true;
    }
 
    Lumarin::Ref<MoRef> _value;
-   const Lumarin::Ref<DataArray<MoRef>> _array;
+   ArrayInProgress<DataArray<MoRef>> _array;
 };
 
 }  // namespace

@@ -41,7 +41,11 @@ struct SAXLiteParser::Callbacks {
    }
    static void EntityDeclaration(void* self, const char* name, int, const char*, int, const char*,
                                  const char*, const char*, const char*) {
-      static_cast<SAXLiteParser*>(self)->RefuseEntity(name);
+      static_cast<SAXLiteParser*>(self)->RefuseDefinition("entity", name);
+   }
+   static void AttributeDeclaration(void* self, const char*, const char* name, const char*, const char*,
+                                    int) {
+      static_cast<SAXLiteParser*>(self)->RefuseDefinition("attribute", name);
    }
 };
 
@@ -65,6 +69,7 @@ void SAXLiteParser::Reset() {
    XML_SetElementHandler(_parser, Callbacks::StartElement, Callbacks::EndElement);
    XML_SetCharacterDataHandler(_parser, Callbacks::Characters);
    XML_SetEntityDeclHandler(_parser, Callbacks::EntityDeclaration);
+   XML_SetAttlistDeclHandler(_parser, Callbacks::AttributeDeclaration);
 }
 
 void SAXLiteParser::PredefineNamespaceName(const char* prefix, const char* uri) {
@@ -351,9 +356,10 @@ void SAXLiteParser::Characters(const char* data, int length) {
       Stop();
 }
 
-void SAXLiteParser::RefuseEntity(const char* name) {
+// A short definition would make every element that follows a long one.
+void SAXLiteParser::RefuseDefinition(const char* kind, const char* name) {
    if (!_stopped)
-      Fail(MessageFormatter::ASPrint("entity definition rejected for %1 - no entity definitions are allowed",
+      Fail(MessageFormatter::ASPrint("%1 definition rejected for %2 - no %1 definitions are allowed", kind,
                                      name));
 }
 

@@ -10,9 +10,10 @@
 //          return false;
 //    return parser.ParseBuffer(0, true, error);
 //
-// Documents may come from anybody: depth and number of elements are limited, entities are refused, and the
-// work grows in line with the size. Nothing is thrown for what a document holds. A failure ends the parse;
-// `error` then tells why, and for each open element what its handler was doing and where.
+// Documents may come from anybody: depth and number of elements are limited, definitions of entities and
+// attributes are refused, and the work grows in line with the size. Nothing is thrown for what a document
+// holds. A failure ends the parse; `error` then tells why, and for each open element what its handler was
+// doing and where.
 
 #include <map>
 #include <string>
@@ -73,7 +74,7 @@ private:
    void StartElement(const char* name, const char** attributes);
    void EndElement();
    void Characters(const char* data, int length);
-   void RefuseEntity(const char* name);
+   void RefuseDefinition(const char* kind, const char* name);
 
    bool CheckLimits();
    bool DeclareNamespaces(const char** attributes, int& count);
