@@ -314,8 +314,8 @@ std::string ParamToString(DataField* field, Any* value) {
    Type* type = field->GetType();
    if (type->GetKind() == Type::KIND_ARRAY)
       type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
-   bool isText = type->GetKind() == Type::KIND_STRING;
-   if (isText && field->IsSecret())
+   bool mayHoldSecret = type->GetKind() == Type::KIND_STRING || type->GetKind() == Type::KIND_BINARY;
+   if (mayHoldSecret && field->IsSecret())
       return "\"(not shown)\"";
    return FormatObject(value, F_ONE_LINE | F_NO_TYPE_NAMES | F_HEX_INTEGERS | F_HIDE_SECRETS);
 }

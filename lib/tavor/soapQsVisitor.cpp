@@ -72,6 +72,7 @@ private:
       _text += " xlink:type=\"simple\" xlink:href=\"";
       AppendEscaped(_text, address);
       _text += "\"/>";
+      FlushIfFull();
    }
 };
 

@@ -207,15 +207,14 @@ void SoapSerializationVisitor::OpenElement(const Tag& tag, const TypeNames* name
    _open.push_back(std::move(element));
 }
 
-void SoapSerializationVisitor::OpenElement(const std::string& tag, const char* typeName,
-                                           Declarations declarations) {
+void SoapSerializationVisitor::OpenFaultWrapper(const Tag& tag) {
    Indent();
    const Element& parent = _open.back();
-   Element element = {&tag, parent.prefix, parent.ns, parent.prefix, nullptr, {}};
-   _text += '<' + *element.ownPrefix + tag;
-   WriteDeclarations(declarations);
-   if (typeName != nullptr)
-      _text += " xsi:type=\"" + *element.prefix + typeName + '"';
+   Element element = {tag.name, parent.prefix, parent.ns, parent.prefix, nullptr, {}};
+   _text += '<' + *element.ownPrefix + *tag.name;
+   WriteDeclarations(tag.declarations);
+   if (tag.showsType)
+      _text += " xsi:type=\"" + *element.prefix + "LocalizedMethodFault\"";
    _text += '>';
    _open.push_back(std::move(element));
 }
@@ -283,11 +282,10 @@ void SoapSerializationVisitor::BeginFault(Field* field, MethodFault* fault) {
       return;
    }
    DataField* dataField = GetDataField(field);
-   const std::string& tag = dataField != nullptr ? dataField->GetName()
-                            : field != nullptr   ? *_open.back().itemTag
-                                                 : _rootTag;
-   OpenElement(tag, IsUntyped(field) ? "LocalizedMethodFault" : nullptr,
-               field == nullptr ? ALL_NAMESPACES : NO_NAMESPACES);
+   const std::string* tag = dataField != nullptr ? &dataField->GetName()
+                            : field != nullptr   ? _open.back().itemTag
+                                                 : &_rootTag;
+   OpenFaultWrapper({tag, IsUntyped(field), field == nullptr ? ALL_NAMESPACES : NO_NAMESPACES});
    OpenElement({&FAULT_TAG, true, NO_NAMESPACES}, &names);
    _open.back().faultMessage = fault->GetMsg();
 }
@@ -305,8 +303,7 @@ void SoapSerializationVisitor::EndFault(Field* field) {
    CloseElement();
 }
 
-void SoapSerializationVisitor::BeginValue(Field* field, Type* type, const char* xsdName, Tag& tag) {
-   tag = GetTag(field, type);
+void SoapSerializationVisitor::BeginValue(const Tag& tag, const char* xsdName) {
    Indent();
    _text += '<';
    _text += GetPrefix();
@@ -333,8 +330,8 @@ void SoapSerializationVisitor::EndValue(const Tag& tag) {
 template<class T, class WriteText>
 void SoapSerializationVisitor::Value(Field* field, const char* xsdName, WriteText writeText) {
    WriteOptionalComment(field);
-   Tag tag;
-   BeginValue(field, GetType<T>(), xsdName, tag);
+   const Tag tag = GetTag(field, GetType<T>());
+   BeginValue(tag, xsdName);
    writeText();
    EndValue(tag);
 }
@@ -376,8 +373,8 @@ void SoapSerializationVisitor::BinaryValue(Field* field, const Binary& value) {
 }
 
 void SoapSerializationVisitor::PropertyPathValue(Field* field, const PropertyPath& value) {
-   Tag tag;
-   BeginValue(field, GetType<PropertyPath>(), "xsd:string", tag);
+   const Tag tag = GetTag(field, GetType<PropertyPath>());
+   BeginValue(tag, "xsd:string");
    AppendEscaped(_text, value);
    EndValue(tag);
 }
@@ -417,11 +414,12 @@ void SoapSerializationVisitor::EnumValue(Field* field, EnumType* type, const std
 
 void SoapSerializationVisitor::LinkValue(Field* field, const std::string& key) {
    DataField* dataField = GetDataField(field);
-   const char* typeName = IsUntyped(field) ? "xsd:string" : nullptr;
+   const Tag tag = {dataField == nullptr ? &_rootTag : &dataField->GetName(), IsUntyped(field),
+                    NO_NAMESPACES};
    WriteOptionalComment(field);
-   OpenElement(dataField == nullptr ? _rootTag : dataField->GetName(), typeName, NO_NAMESPACES);
+   BeginValue(tag, "xsd:string");
    AppendEscaped(_text, key);
-   CloseElement();
+   EndValue(tag);
 }
 
 void SoapSerializationVisitor::UnsetValue(Field*) {}

@@ -58,8 +58,10 @@ protected:
    const std::string& GetPrefix() const { return *_open.back().prefix; }
    const std::string& GetServerGuid() const { return _serverGuid; }
 
-   // Text goes through this buffer, and from there to the writer in larger pieces.
+   // Text goes through this buffer, and from there to the writer in larger pieces: whoever ends an element
+   // calls `FlushIfFull`.
    std::string _text;
+   void FlushIfFull();
 
 private:
    struct Namespace {
@@ -97,23 +99,21 @@ private:
    Tag GetTag(Field* field, Type* type) const;
 
    void OpenElement(const Tag& tag, const TypeNames* names, const std::string& qsId = std::string());
-   // For elements that no type stands behind. `typeName` may be null.
-   void OpenElement(const std::string& tag, const char* typeName, Declarations declarations);
+   // The element around a fault and its message.
+   void OpenFaultWrapper(const Tag& tag);
    void WriteDeclarations(Declarations declarations);
    void CloseElement();
    void WriteMoRefType(bool isRoot);
 
    // An element that holds one text: all that most values need.
-   void BeginValue(Field* field, Type* type, const char* xsdName, Tag& tag);
+   void BeginValue(const Tag& tag, const char* xsdName);
    void EndValue(const Tag& tag);
-   void TextValue(Field* field, const std::string& value);
    template<class T, class WriteText>
    void Value(Field* field, const char* xsdName, WriteText writeText);
 
    void Indent();
    void WriteComment(const char* text);
    void WriteOptionalComment(Field* field);
-   void FlushIfFull();
    void Flush();
 
    const Lumarin::Ref<Lumarin::Writer> _writer;
@@ -134,9 +134,8 @@ private:
    std::vector<Element> _open;
 };
 
-// Appends `text` with the characters escaped that XML gives a meaning. Control characters that XML forbids
-// become
-// "%" and two hexadecimal digits.
+// Appends `text` with the characters escaped that XML gives a meaning. Control characters, which XML forbids,
+// become "%" and two hexadecimal digits.
 void AppendEscaped(std::string& out, const std::string& text);
 
 }  // namespace Tavor
