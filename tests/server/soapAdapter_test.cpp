@@ -1,6 +1,7 @@
 #include <sys/resource.h>
 
 #include <atomic>
+#include <cstring>
 #include <thread>
 
 #include <lumarin/app.h>
@@ -169,6 +170,51 @@ TEST_F(SoapAdapterTest, RefusesWhatIsNoCall) {
       EXPECT_EQ(response.status, 500);
       EXPECT_EQ(GetFaultText(response).substr(0, std::string(c.text).size()), c.text);
    }
+}
+
+// What is wrong, and what the reader was doing there.
+TEST_F(SoapAdapterTest, TellsWhatIsWrongWithARequest) {
+   const std::string xsi = " xmlns:i=\"http://www.w3.org/2001/XMLSchema-instance\" i:type=";
+   const struct {
+      std::string header;
+      std::string body;
+      const char* text;  // how the fault's text begins
+   } cases[] = {
+      {"<a e:mustUnderstand=\"1\"" + xsi + "\"int\"/>", "",
+       "xsi type, if present for tag with mustUnderstand=1, must be \"string\"\n"
+       "\nwhile parsing child of SOAP header with local name \"a\"\nat line 1, column 74\n"
+       "\nwhile parsing SOAP header\nat line 1, column 64\n"
+       "\nwhile parsing SOAP envelope\nat line 1, column 0\n"
+       "\nwhile parsing HTTP request before method was determined\nat line 1, column 0"},
+      {"<versionURI" + xsi + "\"int\"/>", "",
+       "xsi type, if present for &lt;versionURI&gt; tag, must be \"string\""},
+      {"<a" + xsi + "\"s:string\"><b/></a>", "",
+       "\nUnexpected element tag \"b\" seen\n"
+       "\nwhile parsing string child of SOAP header with local name \"a\""},
+      {"</e:Header><e:Header>", "", "\nmultiple SOAP header tags found"},
+      {"", "</e:Body><e:Body>", "\nrequest method tag not found\n\nwhile parsing SOAP body"},
+      {"", MakeCall("Run") + "</e:Body><e:Body>", "\nmultiple SOAP body tags found"},
+      {"", MakeCall("Run") + MakeCall("Run"), "\nmultiple request method tags found"},
+      {"", "<Run xmlns=\"urn:depot\"/>", "\nExpected &lt;_this&gt; tag not found"},
+      {"", "<Echo xmlns=\"urn:depot\"><text/></Echo>",
+       "\nGot &lt;text&gt; tag when expecting &lt;_this&gt; tag\n"
+       "\nwhile parsing call information for method Echo"},
+      {"", MakeCall("Run", "<_this/>"), "\nmultiple &lt;_this&gt; tags seen"},
+      {"", "<Run xmlns=\"urn:depot\"><_this type=\"Parcel\"/></Run>",
+       "\nAttribute \"type\" with value \"Parcel\" does not refer to a ManagedObjectType\n"
+       "\nwhile parsing MoRef for ManagedObject of type "},
+      {"", MakeCall("Run", "<x/>"), "\nTag x seen with no more properties expected."},
+      {"", MakeCall("Echo", "<text/><text/>"), "\nSingle field text provided multiple times"},
+      {"", MakeCall("Echo", "<text/><x/>"), "\nUnexpected element tag \"x\" seen"},
+      {"", MakeCall("Fetch"),
+       "\nExpected &lt;prop&gt; tag not found\n"
+       "\nwhile parsing call information for managed property fetch"},
+      {"", MakeCall("Fetch", "<prop/><prop/>"), "\nUnexpected multiple occurrances of property tag"},
+   };
+   for (const auto& c : cases)
+      EXPECT_EQ(
+         GetFaultText(Send(MakeRequest(MakeEnvelope(c.header, c.body)))).substr(0, std::strlen(c.text)),
+         c.text);
 }
 
 // Some results can't be written to their end. The caller must not take half of one for a whole.
