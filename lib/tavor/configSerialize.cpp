@@ -84,6 +84,8 @@ public:
          length = 0;
       } else if (storedName != typeName) {
          throw Lumarin::TypeMismatchException(typeName);
+      } else if (length < 0) {
+         throw Lumarin::InvalidArgumentException(_currentPath.back() + '/' + ArrayLengthTag);
       }
    }
    void EndArray(Referrer*, Type*) override { Pop(); }

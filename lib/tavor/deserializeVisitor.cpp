@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <stdexcept>
 
 #include <lumarin/exception.h>
 
@@ -18,9 +19,11 @@
 namespace Tavor {
 namespace {
 
-// Counts come from outside: no array has more items, and room is made for as many as this at once.
+// Counts come from outside. No array has more items, room is made for so many at once, and of all items so
+// many may be absent: a short text must not become a huge value.
 const int MAX_ARRAY_LENGTH = 10000000;
 const int MAX_RESERVE = 4096;
+const int MAX_ABSENT_ITEMS = 100000;
 
 class Deserializer {
 public:
@@ -99,7 +102,6 @@ private:
 
    void ReadObject(Referrer& referrer, DataObjectType* declaredType, bool isLinkable,
                    Lumarin::Ref<Any>& result) {
-      ValueDepth level(_depth);
       DataObjectType* type = Lumarin::NarrowToType<DataObjectType>(GetCompatible(declaredType, _version));
       bool set = false;
       _visitor->BeginDataObject(&referrer, &type, set);
@@ -223,9 +225,17 @@ private:
    int BeginArray(Referrer& referrer, Type* itemType) {
       int count = 0;
       _visitor->BeginArray(&referrer, itemType, count);
-      if (count < 0 || count > MAX_ARRAY_LENGTH)
+      if (count < 0)
+         throw std::length_error("array length " + std::to_string(count));
+      if (count > MAX_ARRAY_LENGTH)
          throw Lumarin::InvalidArgumentException("array length " + std::to_string(count));
       return count;
+   }
+
+   void CheckItem(bool isPresent) {
+      if (!isPresent && ++_absentItems > MAX_ABSENT_ITEMS)
+         throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_ABSENT_ITEMS) +
+                                                 " items of arrays are absent");
    }
 
    void ReadArray(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
@@ -252,7 +262,7 @@ private:
       for (int i = 0; i < count; i++) {
          Referrer item(i);
          T value = {};
-         ReadPrimitive(item, value);
+         CheckItem(ReadPrimitive(item, value));
          array->Append(value);
       }
       _visitor->EndArray(&referrer, itemType);
@@ -269,6 +279,7 @@ private:
       for (int i = 0; i < count; i++) {
          Lumarin::Ref<Any> element;
          readItem(i, element);
+         CheckItem(element != nullptr);
          array->CheckedAppend(element);
       }
       result = value;
@@ -327,6 +338,7 @@ private:
    std::set<std::string> _openLinkables;                        // those being read
    MissingFields _missingFields;
    int _depth = 0;
+   int _absentItems = 0;
 };
 
 }  // namespace

@@ -67,8 +67,8 @@ private:
       type->CreateInstance(value);
       auto object = Lumarin::NarrowToType<Tavor::DataObject>(value);
       for (const Ref<Tavor::DataProperty>& property : type->GetProperties()) {
-         bool isWanted = depth > 0 && property->IsVisible(_version) && MakeInt(3) != 0;
-         if (property->IsLink() || (property->IsOptional() && !isWanted))
+         bool isWanted = depth > 0 && MakeInt(3) != 0;
+         if (property->IsLink() || !property->IsVisible(_version) || (property->IsOptional() && !isWanted))
             continue;
          property->SetAny(object, Make(property->GetType(), depth - 1));
       }

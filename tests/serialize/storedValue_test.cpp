@@ -1,0 +1,261 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <stdexcept>
+
+#include <lumarin/exception.h>
+
+#include <links.h>
+#include <store.h>
+#include <tavor/diff.h>
+#include "support/randomValue.h"
+#include "support/storedText.h"
+
+namespace Test {
+namespace {
+
+using namespace Tavor;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+typedef std::vector<std::pair<std::string, std::string>> Keys;
+
+// A stored text with these keys below "v", as a writer puts them: in the order of their names.
+std::string MakeText(const Keys& keys, const std::string& otherKeys = "") {
+   std::string text = "<config>" + otherKeys;
+   for (const auto& [key, value] : keys)
+      text += "<v k=\"v/" + key + "\">" + value + "</v>";
+   return text + "</config>";
+}
+
+const char VERSION1[] = "<v k=\"_tavor_config_serialize_version\">store.version.version1</v>";
+
+// What went wrong, or "" when all is well.
+std::string FailToRead(const std::string& text) {
+   try {
+      ReadStored(text, nullptr);
+      return "";
+   } catch (const Lumarin::TypeMismatchException& e) {
+      return "mismatch: " + e.GetMessage();
+   } catch (const Lumarin::Exception& e) {
+      return e.GetMessage();
+   }
+}
+
+// Every type that the version knows, but for those with linkable objects inside, which need keys.
+std::vector<Type*> GetTypesOfAny(Version* version) {
+   boost::unordered_map<std::string, Type*> registered;
+   GetTypeMap()->GetMap(registered);
+   std::vector<Type*> types;
+   for (const auto& [name, type] : std::map<std::string, Type*>(registered.begin(), registered.end())) {
+      if (type->GetKind() == Type::KIND_ANY || type->GetKind() == Type::KIND_ARRAY ||
+          !type->IsVisible(version) || name.find("net.") == 0)
+         continue;
+      if (auto dataType = dynamic_cast<DataObjectType*>(type)) {
+         try {
+            Ref<Any> instance;
+            dataType->CreateInstance(instance);
+         } catch (const Lumarin::TypeMismatchException&) {
+            continue;  // abstract
+         }
+      }
+      types.push_back(type);
+      types.push_back(type->GetArrayType());
+   }
+   return types;
+}
+
+TEST(StoredValue, EveryTypeReadsBack) {
+   for (Version* version :
+        {static_cast<Version*>(nullptr), FindVersionByQadelName("store.version.version1")}) {
+      const std::vector<Type*> types = GetTypesOfAny(version);
+      ASSERT_GT(types.size(), 60u);
+      for (unsigned seed = 0; seed < 1500; seed++) {
+         Type* type = types[seed % types.size()];
+         Ref<Any> value = RandomValues(seed, version, types).Make(type, 4);
+         const std::string text = WriteStored(value, version);
+         Ref<Any> result = ReadStored(text, nullptr);
+         ASSERT_EQ(WriteStored(result, version), text) << type->GetName() << " " << seed;
+         ASSERT_TRUE(AreEqualAnys(value, result)) << type->GetName() << " " << seed << ": " << text;
+      }
+   }
+}
+
+TEST(StoredValue, NumbersAndTimesLoseNothing) {
+   const double doubles[] = {0.1, -0.0, 1e300, std::numeric_limits<double>::denorm_min(),
+                             std::numeric_limits<double>::infinity()};
+   for (double number : doubles) {
+      Ref<Any> value = new Primitive<double>(number);
+      EXPECT_TRUE(AreEqualAnys(value, ReadStored(WriteStored(value, nullptr), nullptr))) << number;
+      value = new Primitive<float>(static_cast<float>(number));
+      EXPECT_TRUE(AreEqualAnys(value, ReadStored(WriteStored(value, nullptr), nullptr))) << number;
+   }
+   for (long long time : {0LL, -1LL, 1234567890123456LL, -62135596800000000LL}) {
+      Ref<Any> value = new Primitive<Lumarin::System::DateTime>(Lumarin::System::DateTimeFromUtc(time));
+      EXPECT_TRUE(AreEqualAnys(value, ReadStored(WriteStored(value, nullptr), nullptr))) << time;
+   }
+}
+
+TEST(StoredValue, StandsUnderTheseKeys) {
+   Ref<LocalizableMessage> message = new LocalizableMessage();
+   message->SetKey("msg.disk.full");
+   Ref<KeyAnyValue> argument = new KeyAnyValue();
+   argument->SetKey("path");
+   argument->SetValue(new Primitive<std::string>("/data"));
+   message->SetArg(NewDataArray(argument.Get()));
+
+   Ref<Net::Hub> hub = new Net::Hub();
+   hub->SetKey("a");
+   hub->SetSize(-3);
+   hub->SetPeer(std::string("b"));
+   hub->SetPeers(new Array<std::string>({"c", "d"}));
+
+   Ref<DataArray<Any>> anys = new DataArray<Any>();
+   anys->Append(new Array<bool>({true, false}));
+   anys->Append(nullptr);
+   anys->Append(new MoRef(GetMoType<ManagedObject>(), "vm-1"));
+   anys->Append(new Primitive<Binary>({1, 2, 3, 4, 5}));
+
+   const struct {
+      Ref<Any> value;
+      Keys keys;
+   } cases[] = {
+      {message,
+       {{"_type", "qadel.LocalizableMessage"},
+        {"arg/_length", "1"},
+        {"arg/_type", "qadel.KeyAnyValue[]"},
+        {"arg/e[0]/_type", "qadel.KeyAnyValue"},
+        {"arg/e[0]/key", "path"},
+        {"arg/e[0]/value/_type", "string"},
+        {"arg/e[0]/value/_value", "/data"},
+        {"key", "msg.disk.full"}}},
+      {hub,
+       {{"_type", "net.Hub"},
+        {"key", "a"},
+        {"peer/_key", "b"},
+        {"peer/_type", "net.Node"},
+        {"peers/_length", "2"},
+        {"peers/_type", "net.Node[]"},
+        {"peers/e[0]/_key", "c"},
+        {"peers/e[0]/_type", "net.Node"},
+        {"peers/e[1]/_key", "d"},
+        {"peers/e[1]/_type", "net.Node"},
+        {"size", "-3"}}},
+      {anys,
+       {{"_length", "4"},
+        {"_type", "anyType[]"},
+        {"e[0]/_length", "2"},
+        {"e[0]/_type", "boolean[]"},
+        {"e[0]/e[0]", "true"},
+        {"e[0]/e[1]", "false"},
+        {"e[2]/_type", "qadel.ManagedObject"},
+        {"e[2]/moid", "vm-1"},
+        {"e[3]/_type", "qadel.Binary"},
+        {"e[3]/_value", "01020304 05"}}},
+   };
+   for (const auto& [value, keys] : cases) {
+      EXPECT_EQ(WriteStored(value, nullptr), MakeText(keys));
+      EXPECT_TRUE(AreEqualAnys(value, ReadStored(MakeText(keys), nullptr)));
+   }
+}
+
+TEST(StoredValue, WhatDoesNotFitIsRefused) {
+   const std::string deep = [] {
+      std::string keys, place = "v";
+      for (int i = 0; i < 1000; i++, place += "/inner")
+         keys += "<v k=\"" + place + "/_type\">net.Node</v><v k=\"" + place + "/key\">a</v>";
+      return "<config>" + keys + "</config>";
+   }();
+   const struct {
+      std::string text;
+      const char* problem;
+   } cases[] = {
+      {MakeText({{"_type", "anyType"}}), "mismatch: anyType"},
+      {MakeText({{"_type", "no.such.Type"}}), "mismatch: no.such.Type"},
+      {MakeText({{"_type", "qadel.KeyAnyValue"}, {"key", "a"}, {"value/_type", "anyType"}}),
+       "mismatch: anyType"},
+      {MakeText({{"_type", "qadel.KeyAnyValue"}, {"key", "a"}}), "Not initialized: anyType "},
+      {MakeText({{"_type", "net.Hub"}, {"key", "a"}}), "Not initialized: int size"},
+      {MakeText({{"_type", "net.Node"}, {"inner/_type", "net.Stranger"}, {"key", "a"}}),
+       "mismatch: net.Stranger"},
+      {MakeText({{"_type", "store.Mood"}, {"_value", "furious"}}), "Not initialized: store.Mood "},
+      {MakeText({{"_length", "1"}, {"_type", "store.Mood[]"}, {"e[0]", "furious"}}),
+       "Not initialized: store.Mood "},
+      {MakeText({{"_type", "int[]"}}), "Not initialized: int[] "},
+      {MakeText({{"_length", "1"}, {"_type", "int[][]"}}), "mismatch: int[][]"},
+      {MakeText({{"_length", "-1"}, {"_type", "int[]"}}), "Invalid argument : /v/_length"},
+      {MakeText({{"_length", "2000000000"}, {"_type", "int[]"}}),
+       "Invalid argument : array length 2000000000"},
+      {MakeText({{"_length", "9000000"}, {"_type", "int[]"}}),
+       "Invalid argument : more than 100000 items of arrays are absent"},
+      {MakeText({{"_type", "qadel.ManagedObject"}, {"moid", "a"}}), ""},
+      {MakeText({{"_type", "qadel.Binary"}, {"_value", "0g"}}),
+       "Invalid argument : malformed hexadecimal text"},
+      {MakeText({{"_type", "int"}, {"_value", "x"}}), "Not a number: x"},
+      {deep, "Invalid argument : value nested deeper than 200"},
+   };
+   for (const auto& [text, problem] : cases)
+      EXPECT_EQ(FailToRead(text), problem) << text.substr(0, 200);
+}
+
+TEST(StoredValue, AbsentItemsAreEmptyValues) {
+   Ref<Any> numbers = ReadStored(MakeText({{"_length", "3"}, {"_type", "int[]"}, {"e[1]", "7"}}), nullptr);
+   EXPECT_THAT(Lumarin::NarrowToType<Array<int>>(numbers)->GetItems(), ElementsAre(0, 7, 0));
+   Ref<Any> objects = ReadStored(MakeText({{"_length", "1"}, {"_type", "net.Node[]"}}), nullptr);
+   EXPECT_EQ(Lumarin::NarrowToType<DataArray<Net::Node>>(objects)->GetAt(0), nullptr);
+}
+
+TEST(StoredValue, OldKeysStayUnlessCleared) {
+   StoredText store;
+   Ref<Net::Node> node = new Net::Node();
+   node->SetKey("a");
+   node->SetLabel(std::string("old"));
+   store.Write(node, nullptr);
+   node->SetLabel({});
+   SerializeObjectToConfig(node, store.GetView(), "v", nullptr);
+   EXPECT_EQ(store.GetText(), MakeText({{"_type", "net.Node"}, {"key", "a"}, {"label", "old"}}));
+   store.Write(node, nullptr);
+   EXPECT_EQ(store.GetText(), MakeText({{"_type", "net.Node"}, {"key", "a"}}));
+}
+
+TEST(StoredValue, OlderVersionSeesBaseTypeAndItsFields) {
+   Ref<Store::BigBox> box = new Store::BigBox();
+   box->SetKey("a");
+   box->SetSize(1);
+   box->SetLabel(std::string("new"));
+   EXPECT_EQ(WriteStored(box, FindVersionByQadelName("store.version.version1")),
+             MakeText({{"_type", "store.BigBox"}, {"key", "a"}, {"size", "1"}}, VERSION1));
+   EXPECT_EQ(WriteStored(box, FindVersionByQadelName("qadel.version.version2")),
+             "<config><v k=\"_tavor_config_serialize_version\">qadel.version.version2</v>"
+             "<v k=\"v/_type\">qadel.DynamicData</v></config>");
+}
+
+class MissingFieldsFilter : public virtual ResultFilter, public Lumarin::ObjectImpl {
+public:
+   void FilterResult(ManagedMethod* method, Any* result, MissingFields& missing,
+                     StubAdapter* adapter) override {
+      EXPECT_TRUE(method == nullptr && result == nullptr && adapter == nullptr);
+      for (const auto& [property, object] : missing)
+         names.push_back(object->_GetType()->GetName() + "." + property->GetName());
+   }
+   std::vector<std::string> names;
+};
+
+TEST(StoredValue, FilterHearsOfRequiredFieldsThatTheVersionHides) {
+   Ref<MissingFieldsFilter> filter = new MissingFieldsFilter();
+   const Keys keys = {{"_length", "2"},    {"_type", "store.Ledger[]"},    {"e[0]/_type", "store.Ledger"},
+                      {"e[0]/owner", "a"}, {"e[1]/_type", "store.Ledger"}, {"e[1]/owner", "b"}};
+   // The stored version counts, not the one that the reader expects.
+   StoredText(MakeText(keys, VERSION1)).Read(FindVersionByQadelName("store.version.version2"), filter);
+   EXPECT_THAT(filter->names, ElementsAre("store.Ledger.pages", "store.Ledger.pages"));
+   EXPECT_EQ(FailToRead(MakeText(keys)), "Not initialized: int pages");
+
+   filter->names.clear();
+   StoredText(MakeText({{"_type", "store.Box"}, {"key", "a"}}, VERSION1)).Read(nullptr, filter);
+   EXPECT_THAT(filter->names, IsEmpty());
+}
+
+}  // namespace
+}  // namespace Test
