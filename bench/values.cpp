@@ -5,36 +5,17 @@
 #include <string>
 #include <vector>
 
-#include <qadel/core/propertyCollector.h>
 #include <tavor/diff.h>
-#include <tavor/managedType.h>
 #include <tavor/size.h>
 #include "compare.h"
+#include "updateSet.h"
 
 namespace {
 
 using Lumarin::Ref;
 using namespace Tavor;
-typedef Core::PropertyCollector Collector;
 
 const int OBJECT_COUNT = 10000;
-const int CHANGE_COUNT = 5;
-
-Ref<Any> MakeUpdateSet(int objectCount) {
-   DataArray<Collector::ObjectUpdate>* objects = new DataArray<Collector::ObjectUpdate>();
-   for (int i = 0; i < objectCount; i++) {
-      DataArray<Collector::Change>* changes = new DataArray<Collector::Change>();
-      for (int j = 0; j < CHANGE_COUNT; j++)
-         changes->Append(new Collector::Change("config.property" + std::to_string(j),
-                                               Collector::Change::Op::Assign, new Primitive<int>(i * j)));
-      objects->Append(new Collector::ObjectUpdate(
-         Collector::ObjectUpdate::Kind::Modify,
-         new MoRef(GetMoType<ManagedObject>(), "device-" + std::to_string(i)), changes, nullptr));
-   }
-   Ref<Collector::FilterUpdate> filter = new Collector::FilterUpdate(
-      new MoRef(GetMoType<Collector::Filter>(), "filter-1"), objects, nullptr);
-   return new Collector::UpdateSet("1", NewDataArray(filter.Get()), {});
-}
 
 // The same data without any type system: objects on the heap where ours are.
 struct PlainChange {
@@ -100,37 +81,77 @@ std::size_t GetSize(const PlainSet& set) {
    return size;
 }
 
-Ref<DataArray<KeyAnyValue>> MakeKeyedItems(int count, int changedEvery) {
-   Ref<DataArray<KeyAnyValue>> items = new DataArray<KeyAnyValue>();
-   for (int i = 0; i < count; i++)
-      items->Append(new KeyAnyValue("item-" + std::to_string(i),
-                                    new Primitive<int>(changedEvery != 0 && i % changedEvery == 0 ? -1 : i)));
-   return items;
-}
-
-volatile std::size_t sink;
-
+// How often a second `call` would run.
 template<class Call>
-double RatePerSecond(const Call& call) {
+double MeasureOnce(const Call& call) {
    return MeasureRate(1, 1, [&](int) { call(); });
 }
 
-double MeasureRelease(int) {
-   return 0;
-}
+volatile std::size_t sSink;  // what is computed for nobody
 
-void CompareUpdateSets() {
+void CompareWithPlainData() {
    const Ref<Any> set = MakeUpdateSet(OBJECT_COUNT), other = MakeUpdateSet(OBJECT_COUNT);
    const PlainSet plain = MakePlainSet(), otherPlain = MakePlainSet();
    Ref<Any> copy;
    PlainSet plainCopy;
+   const auto clone = [&] { return MeasureOnce([&] { copy = set->_Clone(); }); };
+   const auto clonePlain = [&] { return MeasureOnce([&] { plainCopy = Copy(plain); }); };
+   const auto release = [&] {
+      clone();
+      return MeasureOnce([&] { copy = nullptr; });
+   };
+   const auto releasePlain = [&] {
+      clonePlain();
+      return MeasureOnce([&] { plainCopy.clear(); });
+   };
+   const auto compare = [&] { return MeasureOnce([&] { sSink = set->_IsEqual(other, false); }); };
+   const auto comparePlain = [&] { return MeasureOnce([&] { sSink = AreEqual(plain, otherPlain); }); };
+   const auto size = [&] { return MeasureOnce([&] { sSink = EstimateAnySize(set, true); }); };
+   const auto sizePlain = [&] { return MeasureOnce([&] { sSink = GetSize(plain); }); };
+
+   Compare("clone an update set", clone, "plain C++", clonePlain);
+   Compare("release it", release, "plain C++", releasePlain);
+   Compare("compare two", compare, "plain C++", comparePlain);
+   Compare("estimate the size", size, "plain C++", sizePlain);
+}
+
+Ref<Any> MakeKeyedItems(int count, int changedEvery) {
+   Ref<DataArray<KeyAnyValue>> items = new DataArray<KeyAnyValue>();
+   for (int i = 0; i < count; i++)
+      items->Append(
+         new KeyAnyValue("item-" + std::to_string(i), new Primitive<int>(i % changedEvery == 0 ? -1 : i)));
+   return items;
+}
+
+// The difference of arrays of keyed items, 1% of them changed.
+double MeasureDiff(int count) {
+   const Ref<Any> old = MakeKeyedItems(count, count + 1), now = MakeKeyedItems(count, 100);
+   return MeasureOnce([&] {
+      PropertyDiffSet differences;
+      DiffAnys("items", old, now, differences);
+      sSink = differences.modified.size();
+   });
+}
+
+double MeasureAll(int count) {
+   const Ref<Any> set = MakeUpdateSet(count), other = MakeUpdateSet(count);
+   return MeasureOnce([&] {
+      Ref<Any> copy(set->_Clone());
+      sSink = copy->_IsEqual(other, false) + EstimateAnySize(copy, true);
+   });
+}
+
+// Both sides count items a second, so that a cost in line with the size gives 1.
+void CompareSizes(const char* what, double (*measure)(int)) {
    Compare(
-      "clone an update set", [&] { return RatePerSecond([&] { copy = set->_Clone(); }); }, "plain C++",
-      [&] { return RatePerSecond([&] { plainCopy = Copy(plain); }); });
+      what, [=] { return OBJECT_COUNT * measure(OBJECT_COUNT); }, "a tenth of them",
+      [=] { return OBJECT_COUNT / 10 * measure(OBJECT_COUNT / 10); });
 }
 
 }  // namespace
 
 int main() {
-   CompareUpdateSets();
+   CompareWithPlainData();
+   CompareSizes("all of it, objects", MeasureAll);
+   CompareSizes("difference, items", MeasureDiff);
 }

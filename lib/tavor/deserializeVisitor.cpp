@@ -19,11 +19,13 @@
 namespace Tavor {
 namespace {
 
-// Counts come from outside. No array has more items, room is made for so many at once, and of all items so
-// many may be absent: a short text must not become a huge value.
+// Counts come from outside: no array has more items, and room is made for as many as this at once.
 const int MAX_ARRAY_LENGTH = 10000000;
 const int MAX_RESERVE = 4096;
-const int MAX_ABSENT_ITEMS = 100000;
+
+// A short text must not become a huge value: so many items of arrays may be absent, and a value may have so
+// many parts more than were read.
+const int MAX_UNREAD_PARTS = 100000;
 
 class Deserializer {
 public:
@@ -31,8 +33,17 @@ public:
 
    MissingFields& GetMissingFields() { return _missingFields; }
 
+   void ReadRoot(Type* type, Lumarin::Ref<Any>& result) {
+      RefuseAny(type);
+      ReadValue(Referrer(), type, result);
+      if (_hasSharedObjects)
+         CountParts(result);
+   }
+
+private:
    void ReadValue(Referrer referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
       ValueDepth level(_depth);
+      _partsRead++;
       Type* type = GetCompatible(declaredType, _version);
       switch (Type::Kind kind = type->GetKind()) {
          case Type::KIND_ANY: ReadAny(referrer, result); break;
@@ -59,7 +70,6 @@ public:
       }
    }
 
-private:
    template<class T>
    bool ReadPrimitive(Referrer& referrer, T& value) {
       bool set = false;
@@ -123,13 +133,16 @@ private:
    // The key comes first. One object stands for all places that have its type and key, and each adds to it.
    void ReadLinkableObject(const Referrer& place, DataObjectType* type, Lumarin::Ref<Any>& result) {
       ValueDepth level(_depth);
+      _partsRead++;
       std::string key;
       ReadRequiredPrimitive(type->GetProperty("key"), "key", key);
       if (key.empty())
          throw Lumarin::NotInitializedException(GetType<std::string>()->GetName(), "key");
       const std::string name = type->GetName() + ":" + key;
       Lumarin::Ref<DataObject>& object = _linkables[name];
-      if (object == nullptr) {
+      if (object != nullptr) {
+         _hasSharedObjects = true;
+      } else {
          type->CreateInstance(result);
          object = Lumarin::NarrowToType<DataObject>(result);
       }
@@ -233,8 +246,8 @@ private:
    }
 
    void CheckItem(bool isPresent) {
-      if (!isPresent && ++_absentItems > MAX_ABSENT_ITEMS)
-         throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_ABSENT_ITEMS) +
+      if (!isPresent && ++_absentItems > MAX_UNREAD_PARTS)
+         throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_UNREAD_PARTS) +
                                                  " items of arrays are absent");
    }
 
@@ -287,6 +300,8 @@ private:
    }
 
    void ReadLinkables(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
+      ValueDepth level(_depth);
+      _partsRead++;
       ReadItems(referrer, itemType, result, [&](int i, Lumarin::Ref<Any>& element) {
          Referrer item(i);
          ReadObject(item, Lumarin::NarrowToType<DataObjectType>(itemType), true, element);
@@ -324,14 +339,33 @@ private:
       result = keys;
    }
 
-public:
    // "anyType" is a name that can be looked up, but no value has that type.
    static void RefuseAny(Type* type) {
       if (type->GetKind() == Type::KIND_ANY)
          throw Lumarin::TypeMismatchException(type->GetName());
    }
 
-private:
+   // Whoever walks the value meets a shared object in each of its places, and those within it again and
+   // again. What a writer wrote has no more parts than were read; a forged text could have endlessly many.
+   void CountParts(Any* value) {
+      ValueDepth level(_depth);
+      if (++_partsFound > _partsRead + MAX_UNREAD_PARTS)
+         throw Lumarin::InvalidArgumentException("linkable objects in too many places");
+      if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
+         for (int i = 0; i < array->GetLength(); i++)
+            if (Any* item = array->GetAt(i))
+               CountParts(item);
+      } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
+         for (DataProperty* property : object->_GetDataType()->GetProperties()) {
+            Lumarin::Ref<Any> part;
+            if (!IsPrimitiveKind(property->GetType()->GetKind()) && property->IsSet(object))
+               property->GetObject(object, part);
+            if (part != nullptr)
+               CountParts(part);
+         }
+      }
+   }
+
    SerializeVisitor* const _visitor;
    const Lumarin::Ref<Version> _version;
    std::map<std::string, Lumarin::Ref<DataObject>> _linkables;  // by type and key
@@ -339,6 +373,9 @@ private:
    MissingFields _missingFields;
    int _depth = 0;
    int _absentItems = 0;
+   bool _hasSharedObjects = false;
+   long long _partsRead = 0;
+   long long _partsFound = 0;
 };
 
 }  // namespace
@@ -349,10 +386,8 @@ void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, Res
    Type* type = nullptr;
    bool set = false;
    visitor->Begin(false, &type, set);
-   if (set) {
-      Deserializer::RefuseAny(type);
-      deserializer.ReadValue(Referrer(), type, result);
-   }
+   if (set)
+      deserializer.ReadRoot(type, result);
    visitor->End(false, type);
    if (filter != nullptr && !deserializer.GetMissingFields().empty())
       filter->FilterResult(nullptr, nullptr, deserializer.GetMissingFields(), nullptr);

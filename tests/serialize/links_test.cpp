@@ -145,6 +145,24 @@ TEST(StoredLinks, ObjectWithTheSameKeyIsTheSameObject) {
    EXPECT_NE(read->GetNext(), read->GetNodes()->GetAt(1));
 }
 
+// Each object stands twice in the one before: a text of 50 objects for a value of 2^50.
+TEST(StoredLinks, SharedObjectsCannotMultiplyWithoutEnd) {
+   const auto addNode = [](std::string& keys, const std::string& place, int key) {
+      keys += "<v k=\"" + place + "/_type\">net.Node</v><v k=\"" + place + "/key\">" + std::to_string(key) +
+              "</v>";
+   };
+   std::string keys, place = "v";
+   addNode(keys, place, 0);
+   for (int i = 1; i < 50; i++) {
+      addNode(keys, place + "/next", i);
+      place += "/nodes";
+      keys += "<v k=\"" + place + "/_type\">net.Node[]</v><v k=\"" + place + "/_length\">1</v>";
+      place += "/e[0]";
+      addNode(keys, place, i);
+   }
+   EXPECT_THROW(ReadStored("<config>" + keys + "</config>", nullptr), Lumarin::InvalidArgumentException);
+}
+
 TEST(StoredLinks, WrongLinksAreRefused) {
    const std::string node = "<v k=\"v/_type\">net.Node</v><v k=\"v/key\">r</v>";
    const struct {

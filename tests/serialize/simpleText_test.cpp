@@ -134,6 +134,17 @@ TEST(SimpleText, ShowsStringLinksWithTheirType) {
              "inner = (net.Node) null, peer = <net.Node:b>, peers = (net.Node) [<net.Node:c>], }");
 }
 
+TEST(SimpleText, ShowsLinkedObjectsByKey) {
+   Ref<Net::Node> node = new Net::Node();
+   node->SetKey("a");
+   Ref<Net::Team> team = new Net::Team();
+   team->SetLeader(node);
+   team->SetDeputies(NewDataArray(node.Get()));
+   EXPECT_EQ(
+      FormatObject(team, F_ONE_LINE),
+      "(net.Team) {dynamicType = <unset>, leader = <net.Node:a>, deputies = (net.Node) [<net.Node:a>], }");
+}
+
 TEST(SimpleText, HidesSecretsOnDemand) {
    Ref<Net::Login> login = new Net::Login();
    login->SetUser("eve");

@@ -3,6 +3,8 @@
 #include <lumarin/log.h>
 #include <lumarin/stream.h>
 
+#include <links.h>
+#include <qadel/core/faults.h>
 #include <store.h>
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
@@ -72,6 +74,25 @@ TEST(SoapValue, ReadsBackByBothReaders) {
          ASSERT_TRUE(value->_IsEqual(result, false)) << "seed " << seed << ": " << text;
       }
    }
+}
+
+TEST(SoapValue, LinksLeadToTheObjectsOfTheValue) {
+   Ref<Net::Node> a = new Net::Node(), b = new Net::Node();
+   a->SetKey("a");
+   b->SetKey("b");
+   Ref<Net::Team> team = new Net::Team();
+   team->SetMembers(Tavor::NewDataArray(a.Get(), b.Get()));
+   team->SetLeader(b);
+   team->SetDeputies(Tavor::NewDataArray(b.Get(), a.Get()));
+   Ref<Any> value = PassByDocument(team);
+   Net::Team* result = Lumarin::NarrowToType<Net::Team>(value);
+   auto members = result->GetMembers();
+   EXPECT_EQ(result->GetLeader(), members->GetAt(1));
+   EXPECT_EQ(result->GetDeputies()->GetAt(0), members->GetAt(1));
+   EXPECT_EQ(result->GetDeputies()->GetAt(1), members->GetAt(0));
+
+   team->SetMembers(Tavor::NewDataArray(a.Get()));
+   EXPECT_THROW(PassByDocument(team), Tavor::Fault::SystemError::Exception);
 }
 
 }  // namespace

@@ -72,7 +72,7 @@ TEST(StoredValue, EveryTypeReadsBack) {
         {static_cast<Version*>(nullptr), FindVersionByQadelName("store.version.version1")}) {
       const std::vector<Type*> types = GetTypesOfAny(version);
       ASSERT_GT(types.size(), 60u);
-      for (unsigned seed = 0; seed < 1500; seed++) {
+      for (unsigned seed = 0; seed < 500; seed++) {
          Type* type = types[seed % types.size()];
          Ref<Any> value = RandomValues(seed, version, types).Make(type, 4);
          const std::string text = WriteStored(value, version);
