@@ -14,8 +14,6 @@ endif()
 
 if(TAVOR_FUZZ)
    add_compile_options(-fsanitize=fuzzer-no-link)
-   # For clang a namespace exports only what is defined in the same block.
-   set(CMAKE_CXX_VISIBILITY_PRESET default)
 endif()
 if(TAVOR_SANITIZE)
    add_compile_options(-fsanitize=${TAVOR_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
