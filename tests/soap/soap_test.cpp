@@ -3,6 +3,7 @@
 
 #include <lumarin/exception.h>
 #include <lumarin/stream.h>
+#include <quillet/saml_token.h>
 
 #include <garden.h>
 #include <qadel/core/faults.h>
@@ -18,6 +19,7 @@ namespace Garden {
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 Lumarin::Service::Logger* GetLogger() {
    return Lumarin::Service::GetDefaultLogger();
@@ -138,6 +140,63 @@ TEST(SoapRequest, ContextKeysAreNoWayIntoTheHeader) {
    EXPECT_EQ(text, "");
 }
 
+// After the values comes the caller's token, and for signed requests how long they are good.
+TEST(SoapHeader, HoldsTheCallersToken) {
+   struct Token : Quillet::SamlToken {
+      std::string GetXml() const override { return "<token/>"; }
+      int GetConfirmationType() const override { return 0; }
+   };
+   class Key : public Lumarin::Crypto::PrivateKey, public Lumarin::ObjectImpl {};
+   auto write = [](bool isSigned, long long lifetime) {
+      Ref<RequestContext> context;
+      CreateRequestContext(context);
+      context->SetObject("b", new Primitive<int>(2));
+      context->SetObject("a", new Primitive<int>(1));
+      AuthnInfo info;
+      info.token.reset(new Token());
+      if (isSigned)
+         info.signingKey = new Key();
+      info.requestLifetime = lifetime;
+      context->SetAuthnInfo(info);
+      return Written([&](Lumarin::Writer* writer) {
+         SerializeRequestContextToSoap(context, GetVersion("version1"), writer);
+      });
+   };
+   EXPECT_THAT(write(false, 0), testing::MatchesRegex("<soapenv:Header>\n<a [^>]*>1</a><b [^>]*>2</b>"
+                                                      "<wsse:Security [^>]*><token/></wsse:Security>\n"
+                                                      "</soapenv:Header>\n"));
+   for (long long lifetime : {0, 300}) {
+      const std::string text = write(true, lifetime);
+      auto getTime = [&](const std::string& tag) {
+         const std::size_t begin = text.find("<wsu:" + tag + ">") + tag.size() + 6;
+         const std::string time = text.substr(begin, text.find('<', begin) - begin);
+         EXPECT_THAT(time, testing::MatchesRegex("....-..-..T..:..:..\\....Z"));
+         return Lumarin::System::DateTime(time).GetUtcTime();
+      };
+      EXPECT_THAT(text, HasSubstr("<token/><wsu:Timestamp><wsu:Created>"));
+      EXPECT_EQ(getTime("Expires") - getTime("Created"), (lifetime == 0 ? 60 : lifetime) * 1000000);
+   }
+}
+
+// A fetched value says itself of what type it is, and says "string" for names and paths.
+TEST(SoapResponse, FetchedNamesAreNoStrings) {
+   const std::pair<const char*, Ref<Any>> cases[] = {
+      {"GetTools", new Array<TypeName>({TypeName("garden.Plant"), TypeName("spade")})},
+      {"GetDuty", new Primitive<MethodName>(MethodName("garden.Keeper.water"))},
+      {"GetFocus", new Primitive<PropertyPath>(PropertyPath("beds[\"a\"]"))}};
+   for (const auto& [name, value] : cases) {
+      const std::string text = Written([&, &name = name, &value = value](Lumarin::Writer* writer) {
+         SerializeSoapResponse(writer, GetMethod(name), GetVersion("version2"), "", GetLogger(), value, "");
+      });
+      EXPECT_THAT(text, Not(HasSubstr("garden."))) << "names on the wire are those of the wire";
+      bool isFault;
+      Ref<Any> read;
+      DeserializeSoapResponse(Read(text), GetMethod(name), GetVersion("version2"), "", GetLogger(), isFault,
+                              read);
+      EXPECT_TRUE(AreEqualAnys(value, read)) << text;
+   }
+}
+
 TEST(SoapResponse, ResultsAndFaults) {
    auto read = [](const char* method, const std::string& body, bool& isFault) {
       Ref<Any> result;
@@ -168,7 +227,8 @@ TEST(SoapResponse, ResultsAndFaults) {
    EXPECT_EQ(Lumarin::NarrowToType<Frozen>(fault)->GetDegrees(), -4);
    EXPECT_EQ(Lumarin::NarrowToType<Frozen>(fault)->GetMsg(), "too cold");
 
-   for (const char* body : {"<PlantResponse/>", "<RemarkResponse/>", ""})
+   for (const char* body : {"<PlantResponse/>", "<RemarkResponse/>", "", "<soapenv:Fault/>",
+                            "<soapenv:Fault><detail><Fault/></detail></soapenv:Fault>"})
       EXPECT_THROW(read("plant", body, isFault), Fault::SystemError::Exception) << body;
 }
 
