@@ -69,9 +69,9 @@ void AppendEscaped(std::string& out, const std::string& text) {
          case '&': entity = "&amp;"; break;
          case '\'': entity = "&apos;"; break;
          case '"': entity = "&quot;"; break;
+         case '\r': entity = "&#13;"; break;  // parsers would make it a line feed
          case '\t':
-         case '\n':
-         case '\r': continue;
+         case '\n': continue;
          default:
             if (static_cast<unsigned char>(c) >= 32)
                continue;

@@ -232,6 +232,48 @@ TEST(SoapResponse, ResultsAndFaults) {
       EXPECT_THROW(read("plant", body, isFault), Fault::SystemError::Exception) << body;
 }
 
+TEST(SoapObject, Text) {
+   const std::pair<Ref<Any>, const char*> cases[] = {
+      {new Primitive<bool>(true), "\"xsd:boolean\">true"},
+      {new Primitive<signed char>(-128), "\"xsd:byte\">-128"},
+      {new Primitive<short>(-3), "\"xsd:short\">-3"},
+      {new Primitive<int>(1234567), "\"xsd:int\">1234567"},
+      {new Primitive<long long>(1LL << 40), "\"xsd:long\">1099511627776"},
+      {new Primitive<double>(-2.5), "\"xsd:double\">-2.500000"},
+      {new Primitive<std::string>("\x01\x1b\t\n\r%\xC3\xA9<&>'\""),
+       "\"xsd:string\">%01%1b\t\n&#13;%\xC3\xA9&lt;&amp;&gt;&apos;&quot;"},
+      {new Primitive<Uri>(Uri("urn:a&b")), "\"xsd:anyURI\">urn:a&amp;b"},
+      {new Primitive<Binary>({1, 2}), "\"xsd:base64Binary\">AQI="},
+      {new Primitive<TypeName>(TypeName("garden.Plant")), "\"xsd:string\">Plant"},
+      {new Primitive<MethodName>(MethodName("garden.Keeper.water")), "\"xsd:string\">Water"},
+      {new Primitive<MethodName>(MethodName("garden.Plant.water")), "\"xsd:string\">garden.Plant.water"}};
+   for (const auto& [value, expected] : cases)
+      EXPECT_EQ(SerializeObjectToSoap(value, GetVersion("version2")),
+                "<obj xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\" "
+                "xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" xmlns=\"urn:garden\" "
+                "versionId=\"2.0\" xsi:type=" +
+                   std::string(expected) + "</obj>");
+   EXPECT_EQ(SerializeObjectToSoap(nullptr, GetVersion("version2")), "");
+}
+
+// Only servers among themselves say which of them holds an object.
+TEST(SoapObject, ServersOfReferences) {
+   auto write = [](MoRef* value, Version* version) {
+      return Written([&](Lumarin::Writer* writer) {
+         Ref<SerializationVisitor> visitor;
+         CreateSoapSerializationVisitor(writer, version, "s<1", "ref", F_WRAP_ROOT_FAULT, visitor);
+         SerializeObj(value, visitor, 0);
+      });
+   };
+   Version* internalVersion = FindInternalVersionByQadelName("garden.version.version2");
+   Ref<MoRef> own(new MoRef(GetMoType<Keeper>(), "k", Lumarin::Optional<std::string>("s2")));
+   EXPECT_EQ(write(own, GetVersion("version2")),
+             "<ref versionId=\"2.0\" type=\"Keeper\" xmlns=\"urn:garden\" xmlns:kuv25=\"urn:kuv25\" "
+             "xsi:type=\"kuv25:ManagedObjectReference\">k</ref>");
+   EXPECT_THAT(write(own, internalVersion), HasSubstr("type=\"Keeper\" serverGuid=\"s2\""));
+   EXPECT_THAT(write(Ref<MoRef>(NewKeeperRef("k")), internalVersion), HasSubstr("serverGuid=\"s&lt;1\""));
+}
+
 TEST(SoapObject, VersionComesFromTheText) {
    struct {
       const char* text;

@@ -125,8 +125,8 @@ private:
    }
 
    std::string MakeText() {
-      static const std::vector<std::string> PIECES = {"a",  "Z",  " ",   "<",        "&amp;", "\"", "'",
-                                                      "\n", "\t", "]]>", "\xC3\xA9", "%1",    "0",  "=\\"};
+      static const std::vector<std::string> PIECES = {
+         "a", "Z", " ", "<", "&amp;", "\"", "'", "\n", "\t", "\r", "]]>", "\xC3\xA9", "%1", "0", "=\\"};
       std::string text;
       for (int i = MakeInt(8); i > 0; i--)
          text += Pick(PIECES);

@@ -220,17 +220,19 @@ private:
       _valueHandler->GetAny(value);
       const std::string& name = Lumarin::NarrowToType<Primitive<std::string>>(value)->GetValue();
       ManagedProperty* property = _request.moRef->GetMoType()->GetProperty(name);
-      ManagedMethod* accessor = property == nullptr ? nullptr : property->GetAccessor();
-      const char* problem = property == nullptr   ? "\nUnable to locate property \"%1\""
-                            : accessor == nullptr ? "\nUnable to find accessor for property \"%1\""
-                            : !accessor->IsVisible(_request.version)
-                               ? "\nAccessor for property \"%1\" is not visible "
-                                 "for version"
-                               : nullptr;
-      _request.method = accessor;
-      if (problem != nullptr)
-         error += MessageFormatter::ASPrint(problem, name);
-      return problem == nullptr;
+      if (property == nullptr) {
+         error += MessageFormatter::ASPrint("\nUnable to locate property \"%1\"", name);
+         return false;
+      }
+      _request.method = property->GetAccessor();
+      if (_request.method == nullptr)
+         error += MessageFormatter::ASPrint("\nUnable to find accessor for property \"%1\"", name);
+      else if (!_request.method->IsVisible(_request.version))
+         error +=
+            MessageFormatter::ASPrint("\nAccessor for property \"%1\" is not visible for version", name);
+      else
+         return true;
+      return false;
    }
 
    DataField* GetParameter() const {
