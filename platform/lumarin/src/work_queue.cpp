@@ -13,8 +13,9 @@ namespace Lumarin {
 //
 // Work must never wait for work, since an item may wait for another one. So while items are in the queue, a
 // thread is on its way: an idle one that was called, or a new one. When it arrives it takes an item and, if
-// it leaves others behind, sends for the next thread. One on its way at a time starts a burst almost as
-// quickly as many would, and does not drown a flood of short items in threads.
+// it leaves others behind, sends for the next thread. A few may be on their way at once, so that requests
+// which come from several connections do not queue for a wake-up each; more would drown a flood of short
+// items in threads.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -40,8 +41,9 @@ private:
    std::mutex _lock;  // guards all that follows
    WorkItem* _first = nullptr;
    WorkItem* _last = nullptr;
+   int _queued = 0;
    int _threads = 0;
-   bool _isServerComing = false;  // called or started, and has not looked at the queue yet
+   int _arriving = 0;  // called or started, and have not looked at the queue yet
    int _running = 0;
    Bell* _idle = nullptr;  // the latest first, so that threads beyond the need stay idle and end
    Bell* _spare = nullptr;
@@ -52,6 +54,7 @@ private:
 namespace {
 
 const int F_MOST_THREADS = 1000;
+const int F_MOST_ARRIVING = 4;
 const long long F_IDLE_TIME = 30 * 1000000;
 const long long F_EXIT_TIME = 1000000;
 
@@ -87,6 +90,7 @@ void WorkQueue::Add(WorkItem* item) {
    std::unique_lock<std::mutex> lock(_lock);
    (_first ? _last->_next : _first) = item;
    _last = item;
+   ++_queued;
    SendForServer(std::move(lock));
 }
 
@@ -94,21 +98,22 @@ WorkItem* WorkQueue::TakeFirst() {
    if (!_first || _isStopped) {
       return nullptr;
    }
+   --_queued;
    return std::exchange(_first, _first->_next);
 }
 
 // Whoever leaves items in the queue calls this. Releases the lock.
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
-   if (!_first || _isServerComing || _isStopped) {
+   if (_arriving >= std::min(_queued, F_MOST_ARRIVING) || _isStopped) {
       return;
    }
    if (Bell* bell = Pop(_idle)) {
-      _isServerComing = true;
+      ++_arriving;
       bell->isCalled = true;
       lock.unlock();
       bell->wake.notify_one();
    } else if (_threads < F_MOST_THREADS) {
-      _isServerComing = true;
+      ++_arriving;
       ++_threads;
       lock.unlock();
       StartServer();
@@ -129,7 +134,7 @@ void WorkQueue::StartServer() {
    if (!StartLayerThread(RunServer, this)) {
       // The next thread that becomes free takes the item, and each further item tries to start one again.
       const std::lock_guard<std::mutex> lock(_lock);
-      _isServerComing = false;
+      --_arriving;
       --_threads;
    }
 }
@@ -141,7 +146,7 @@ void* WorkQueue::RunServer(void* queue) {
 
 void WorkQueue::Serve() {
    std::unique_lock<std::mutex> lock(_lock);
-   _isServerComing = false;
+   --_arriving;
    Bell* bell = Pop(_spare);
    if (!bell) {
       bell = new Bell;
@@ -170,7 +175,7 @@ bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
    const auto isCalled = [bell] { return bell->isCalled; };
    if (Deadline::After(F_IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
       bell->isCalled = false;
-      _isServerComing = false;
+      --_arriving;
       return true;
    }
    Bell** place = &_idle;
