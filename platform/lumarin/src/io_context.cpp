@@ -12,7 +12,8 @@
 namespace Lumarin {
 namespace {
 
-const int LOOP_COUNT = 2;
+// Enough to keep the pool busy on a large machine; on a small one the others sleep.
+const int LOOP_COUNT = 4;
 
 void* RunLoop(void* argument) {
    auto* context = static_cast<boost::asio::io_context*>(argument);
