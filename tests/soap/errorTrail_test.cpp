@@ -10,16 +10,20 @@
 namespace Garden {
 namespace {
 
-// The error that reading a field of a park from `text` ends with.
-std::string GetError(const char* field, const std::string& text) {
+// The error that reading a field of a park ends with.
+std::string GetError(const char* field, Lumarin::Reader* reader) {
    Ref<Any> value;
    try {
-      DeserializeDataFieldQs(Read(text), GetDoType<Park>()->GetProperty(field), GetVersion("version2"), value,
+      DeserializeDataFieldQs(reader, GetDoType<Park>()->GetProperty(field), GetVersion("version2"), value,
                              nullptr);
    } catch (const Lumarin::Exception& e) {
       return e.what();
    }
    return "none";
+}
+
+std::string GetError(const char* field, const std::string& text) {
+   return GetError(field, Read(text));
 }
 
 TEST(ErrorTrail, NamesEachOpenElementAndItsPlace) {
@@ -48,6 +52,26 @@ at line 1, column 0
 
 while parsing serialized object of type garden.Bed[]
 at line 1, column 0)");
+}
+
+TEST(ErrorTrail, TellsOfSourcesThatFail) {
+   class BrokenReader : public virtual Lumarin::Reader, public Lumarin::ObjectImpl {
+   public:
+      int Read(char* buffer, int) override {
+         if (_wasRead)
+            throw Lumarin::Exception("line cut");
+         _wasRead = true;
+         *buffer = '\n';
+         return 1;
+      }
+      void Close() override {}
+
+   private:
+      bool _wasRead = false;
+   };
+   EXPECT_EQ(GetError("note", Ref<BrokenReader>(new BrokenReader())),
+             "\nUnexpected exception reading serialized object: line cut\n"
+             "\nwhile parsing serialized object of type anyType\nat line 1, column 0");
 }
 
 TEST(ErrorTrail, BeginsWithWhatIsWrong) {

@@ -301,6 +301,38 @@ TEST(SoapObject, VersionComesFromTheText) {
                 Lumarin::Xml::XMLParseException);
 }
 
+TEST(SoapObject, MayArriveInPieces) {
+   // One byte at a time, and sometimes none.
+   class SlowReader : public virtual Lumarin::Reader, public Lumarin::ObjectImpl {
+   public:
+      explicit SlowReader(const std::string& text) : _text(text) {}
+      int Read(char* buffer, int) override {
+         _mustWait = !_mustWait;
+         if (_mustWait)
+            return 0;
+         if (_next == _text.size())
+            return -1;
+         *buffer = _text[_next++];
+         return 1;
+      }
+      void Close() override {}
+
+   private:
+      const std::string _text;
+      std::size_t _next = 0;
+      bool _mustWait = false;
+   };
+   Ref<Bed> bed(new Bed());
+   bed->SetPlants(NewDataArray<Plant>(NewPlant("a&b", 12), NewPlant("", -345)));
+   bed->SetEdible(new Array<std::string>({"<x>", "\xC3\xA9"}));
+   bed->SetVisitors(NewDataArray<MoRef>(NewKeeperRef("k-1"), NewKeeperRef("k-2")));
+   Ref<Any> value;
+   DeserializeSoapToObject(
+      Ref<SlowReader>(new SlowReader(SerializeObjectToSoap(bed, GetVersion("version2")))), value, nullptr,
+      nullptr, nullptr);
+   EXPECT_TRUE(AreEqualAnys(bed, value));
+}
+
 TEST(SoapObject, FilterCompletesWhatAnOlderServerDoesNotKnow) {
    class Filter : public ResultFilter, public Lumarin::ObjectImpl {
    public:
