@@ -21,6 +21,19 @@ std::string Quote(const std::string& key) {
    return "[\"" + key + "\"]";
 }
 
+// Throws for a key that is neither a text, a reference nor an int.
+std::string GetKeyText(DataProperty* keyProperty, DataObject* item) {
+   switch (keyProperty->GetType()->GetKind()) {
+      case Type::KIND_STRING: return Quote(keyProperty->GetString(item));
+      case Type::KIND_MANAGED_OBJECT: {
+         Lumarin::Ref<Any> reference;
+         keyProperty->GetObject(item, reference);
+         return Quote(Lumarin::NarrowToType<MoRef>(reference)->GetId());
+      }
+      default: return '[' + std::to_string(keyProperty->GetInt(item)) + ']';
+   }
+}
+
 // The items of an array by their paths. A later item replaces an earlier one with the same key.
 boost::unordered_map<std::string, Any*> MapItems(const DataArrayBase* array, const std::string& prefix,
                                                  const std::vector<std::string>& keys,
@@ -78,7 +91,7 @@ void DiffStringLinkArrays(Any* oldValue, Any* newValue, const std::string& prefi
 
 bool GetItemKeys(const DataArrayBase* array, std::vector<std::string>& keys) {
    Type* itemType = Lumarin::NarrowToType<ArrayType>(array->_GetType())->GetItemType();
-   bool areReferences = itemType->GetKind() == Type::KIND_MANAGED_OBJECT;
+   const bool areReferences = itemType->GetKind() == Type::KIND_MANAGED_OBJECT;
    DataProperty* keyProperty = itemType->GetKind() == Type::KIND_DATA_OBJECT
                                   ? Lumarin::NarrowToType<DataObjectType>(itemType)->GetProperty("key")
                                   : nullptr;
@@ -87,25 +100,17 @@ bool GetItemKeys(const DataArrayBase* array, std::vector<std::string>& keys) {
 
    keys.reserve(array->GetLength());
    for (int i = 0; i < array->GetLength(); i++) {
-      Lumarin::Ref<Any> reference = array->GetAt(i);
-      if (reference == nullptr)
+      Any* item = array->GetAt(i);
+      if (item == nullptr)
          return false;
-      if (!areReferences) {
-         DataObject* item = Lumarin::NarrowToType<DataObject>(reference);
-         if (keyProperty->IsOptional() && !keyProperty->IsSet(item))
-            return false;
-         Type::Kind keyKind = keyProperty->GetType()->GetKind();
-         if (keyKind != Type::KIND_MANAGED_OBJECT) {
-            keys.push_back(keyKind == Type::KIND_STRING
-                              ? Quote(keyProperty->GetString(item))
-                              : '[' + std::to_string(keyProperty->GetInt(item)) + ']');
-            continue;
-         }
-         keyProperty->GetObject(item, reference);
-         if (reference == nullptr)
-            return false;
+      if (areReferences) {
+         keys.push_back(Quote(static_cast<MoRef*>(item)->GetId()));
+         continue;
       }
-      keys.push_back(Quote(Lumarin::NarrowToType<MoRef>(reference)->GetId()));
+      DataObject* object = static_cast<DataObject*>(item);
+      if (!keyProperty->IsSet(object))
+         return false;
+      keys.push_back(GetKeyText(keyProperty, object));
    }
    return true;
 }

@@ -263,7 +263,7 @@ TEST(DynamicType, FaultsAreThrownAsSuch) {
    Ref<DataArrayBase> faults;
    type->CreateArrayInstance(faults);
    faults->CheckedAppend(fault);
-   EXPECT_THROW(faults->CheckedAppend(new Twin::Part()), Lumarin::TypeMismatchException);
+   EXPECT_THROW(faults->CheckedAppend(Ref<Any>(new Twin::Part())), Lumarin::TypeMismatchException);
 }
 
 TEST(DynamicType, RefusedTypesLeaveNothingBehind) {

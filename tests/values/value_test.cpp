@@ -135,7 +135,8 @@ TEST(Fault, HasAMessageTextAndACause) {
    fault->SetMsg("no paper");
    Tavor::DataProperty* cause = fault->_GetDataType()->GetProperty("faultCause");
    cause->SetObject(fault, new Tavor::RuntimeFault());
-   EXPECT_THROW(cause->SetObject(fault, new Note()), Lumarin::TypeMismatchException);
+   Ref<Any> note = new Note();
+   EXPECT_THROW(cause->SetObject(fault, note), Lumarin::TypeMismatchException);
 
    Ref<Tavor::MethodFault> copy = CloneOf(fault);
    EXPECT_TRUE(copy->_IsEqual(fault, false));
@@ -144,7 +145,7 @@ TEST(Fault, HasAMessageTextAndACause) {
    EXPECT_FALSE(copy->_IsEqual(fault, false));
    EXPECT_TRUE(Tavor::AreEqualAnys(copy, fault)) << "the text is no property";
    EXPECT_FALSE(copy->_IsEqual(nullptr, false));
-   EXPECT_THROW(copy->_IsEqual(Ref<Any>(new Note()), false), Lumarin::TypeMismatchException);
+   EXPECT_THROW(copy->_IsEqual(note, false), Lumarin::TypeMismatchException);
 }
 
 TEST(EstimateAnySize, CountsWhatAValueHolds) {
