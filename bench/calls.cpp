@@ -4,14 +4,13 @@
 #include <lumarin/log.h>
 #include <tavor/soapAdapter.h>
 
+#include "compare.h"
 #include "httpPeers.h"
 #include "server/desk.h"
 
 using Lumarin::Ref;
 
 namespace {
-
-const int ROUNDS = 8;
 
 const char CALL[] =
    "<soapenv:Envelope xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\">"
@@ -38,14 +37,10 @@ int main() {
       Fail("the call failed");
    PlainServer plain(answer);
    for (int clients : {1, 16, 64}) {
-      // Taken in turns, and the best counts: other programs on the machine only ever slow them down.
-      double ourRate = 0, plainRate = 0;
-      for (int i = 0; i < ROUNDS; i++) {
-         ourRate = std::max(ourRate, MeasureAnswers(socket->GetPort(), clients, CALL, answer));
-         plainRate = std::max(plainRate, MeasureAnswers(plain.GetPort(), clients, CALL, answer));
-      }
-      std::printf("%2d clients: %.0f calls a second, plain Beast %.0f: %.2f times as fast\n", clients,
-                  ourRate, plainRate, ourRate / plainRate);
+      const std::string what = "Calls from " + std::to_string(clients) + " clients";
+      Compare(
+         what.c_str(), [&] { return MeasureAnswers(socket->GetPort(), clients, CALL, answer); },
+         "plain Beast", [&] { return MeasureAnswers(plain.GetPort(), clients, CALL, answer); });
    }
    adapter->Stop();
 }
