@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <lumarin/config.h>
 #include <lumarin/exception.h>
 #include <boost/algorithm/string/replace.hpp>
 
-#include <tavor/configSerialize.h>
 #include <tavor/doInstance.h>
 #include <tavor/dynamicType.h>
 #include <tavor/moRef.h>
@@ -16,6 +14,7 @@
 #include <tavor/stub.h>
 #include <twin.h>
 #include "support/randomValue.h"
+#include "support/storedText.h"
 
 namespace Test {
 namespace {
@@ -105,28 +104,6 @@ std::string AsOriginal(std::string text) {
    return text;
 }
 
-std::string WriteConfig(Any* value) {
-   std::string text;
-   Ref<Lumarin::Service::XmlStringConfig> config;
-   Lumarin::Service::CreateXmlStringConfig(text, config);
-   Ref<Lumarin::Service::Config::View> view;
-   config->GetView(view);
-   SerializeObjectToConfig(value, *view, "value", GetVersion());
-   config->Save();
-   return text;
-}
-
-Ref<Any> ReadConfig(std::string text) {
-   Ref<Lumarin::Service::XmlStringConfig> config;
-   Lumarin::Service::CreateXmlStringConfig(text, config);
-   config->Load();
-   Ref<Lumarin::Service::Config::View> view;
-   config->GetView(view);
-   Ref<Any> value;
-   DeserializeObjectFromConfig(value, nullptr, *view, "value", nullptr, GetVersion());
-   return value;
-}
-
 TEST(TypeInfoWrapper, MakesRecordsLikeThoseOfGeneratedTypes) {
    const Ref<TypeInfoWrapper> part = Wrap(GetType<Twin::Part>());
    EXPECT_EQ(part->GetTypeInfo()->kind, Type::KIND_DATA_OBJECT);
@@ -165,9 +142,9 @@ TEST(DynamicType, TwinOfGeneratedTypeAnswersLikeIt) {
       EXPECT_TRUE(AreEqualAnys(twin, read));
       EXPECT_TRUE(twin->_IsEqual(read, false));
 
-      const std::string config = WriteConfig(twin);
-      EXPECT_EQ(AsOriginal(config), WriteConfig(original));
-      EXPECT_TRUE(AreEqualAnys(twin, ReadConfig(config)));
+      const std::string config = WriteStored(twin, GetVersion());
+      EXPECT_EQ(AsOriginal(config), WriteStored(original, GetVersion()));
+      EXPECT_TRUE(AreEqualAnys(twin, ReadStored(config, GetVersion())));
       EXPECT_EQ(AsOriginal(FormatObject(twin, 0)), FormatObject(original, 0));
 
       Ref<Any> clone(twin->_Clone());

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cmath>
 #include <limits>
 #include <stdexcept>
 
@@ -200,6 +199,15 @@ TEST(StoredValue, WhatDoesNotFitIsRefused) {
       EXPECT_EQ(FailToRead(text), problem) << text.substr(0, 200);
 }
 
+TEST(StoredValue, NothingStoredChangesNothing) {
+   StoredText store;
+   store.Write(nullptr, nullptr);
+   EXPECT_EQ(store.GetText(), "<config></config>");
+   Ref<Any> before = new Primitive<int>(1), result = before;
+   DeserializeObjectFromConfig(result, nullptr, store.GetView(), "v", nullptr, nullptr);
+   EXPECT_EQ(result, before);
+}
+
 TEST(StoredValue, AbsentItemsAreEmptyValues) {
    Ref<Any> numbers = ReadStored(MakeText({{"_length", "3"}, {"_type", "int[]"}, {"e[1]", "7"}}), nullptr);
    EXPECT_THAT(Lumarin::NarrowToType<Array<int>>(numbers)->GetItems(), ElementsAre(0, 7, 0));
@@ -255,6 +263,52 @@ TEST(StoredValue, FilterHearsOfRequiredFieldsThatTheVersionHides) {
    filter->names.clear();
    StoredText(MakeText({{"_type", "store.Box"}, {"key", "a"}}, VERSION1)).Read(nullptr, filter);
    EXPECT_THAT(filter->names, IsEmpty());
+}
+
+// A store that knows nothing but the length of its root, an array.
+class LengthVisitor : public SerializeVisitor {
+public:
+   explicit LengthVisitor(int length) : _length(length) {}
+   void Begin(bool, Type** type, bool& set) override {
+      *type = GetType<int>()->GetArrayType();
+      set = true;
+   }
+   void End(bool, Type*) override { hasEnded = true; }
+   void BeginDataObject(Referrer*, DataObjectType**, bool&) override {}
+   void EndDataObject(Referrer*, DataObjectType*) override {}
+   void BeginArray(Referrer*, Type*, int& length) override { length = _length; }
+   void EndArray(Referrer*, Type*) override {}
+   void BeginAny(Referrer*, Type**, bool&) override {}
+   void EndAny(Referrer*, Type*) override {}
+   void Value(Referrer*, bool&, bool&) override {}
+   void Value(Referrer*, signed char&, bool&) override {}
+   void Value(Referrer*, short&, bool&) override {}
+   void Value(Referrer*, int&, bool&) override {}
+   void Value(Referrer*, long long&, bool&) override {}
+   void Value(Referrer*, float&, bool&) override {}
+   void Value(Referrer*, double&, bool&) override {}
+   void Value(Referrer*, std::string&, bool&) override {}
+   void Value(Referrer*, Lumarin::System::DateTime&, bool&) override {}
+   void Value(Referrer*, Uri&, bool&) override {}
+   void Value(Referrer*, Binary&, bool&) override {}
+   void Value(Referrer*, std::string&, std::string&, bool&) override {}
+   void ValueLink(Referrer*, std::string&, std::string&, bool&) override {}
+   void ValueSecret(Referrer*, std::string&, bool&) override {}
+
+   bool hasEnded = false;
+
+private:
+   const int _length;
+};
+
+TEST(DeserializeObject, HoldsVisitorsToSoundLengths) {
+   Ref<Any> result;
+   LengthVisitor two(2), negative(-1);
+   DeserializeObject(result, &two, nullptr, nullptr);
+   EXPECT_THAT(Lumarin::NarrowToType<Array<int>>(result)->GetItems(), ElementsAre(0, 0));
+   EXPECT_TRUE(two.hasEnded);
+   EXPECT_THROW(DeserializeObject(result, &negative, nullptr, nullptr), std::length_error);
+   EXPECT_FALSE(negative.hasEnded);
 }
 
 }  // namespace

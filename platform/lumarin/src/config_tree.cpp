@@ -9,7 +9,9 @@
 namespace Lumarin {
 
 std::string JoinPath(const std::string& section, const std::string& key) {
-   std::string path = section;
+   std::string path;
+   path.reserve(section.size() + 1 + key.size());
+   path = section;
    for (std::size_t begin = 0; begin < key.size();) {
       const std::size_t end = std::min(key.find('/', begin), key.size());
       if (end > begin) {
