@@ -256,6 +256,36 @@ TEST(SoapObject, Text) {
    EXPECT_EQ(SerializeObjectToSoap(nullptr, GetVersion("version2")), "");
 }
 
+// What a version doesn't know goes by the nearest base that it knows, and so it is read.
+TEST(SoapObject, OlderVersionsGetTheBase) {
+   Ref<Tree> tree(new Tree());
+   tree->SetKey("oak");
+   tree->SetHeight(20);
+   tree->SetRings(99);
+   Ref<Stormy> stormy(new Stormy());
+   stormy->SetDegrees(-4);
+   stormy->SetWind(10);
+   const struct {
+      Ref<Any> note;
+      const char* expected;
+   } cases[] = {
+      {tree, "<note xsi:type=\"Plant\"><key>oak</key></note>"},
+      {stormy,
+       "<note xsi:type=\"LocalizedMethodFault\"><fault xsi:type=\"Frozen\"><degrees>-4</degrees>"
+       "</fault><localizedMessage></localizedMessage></note>"},
+      {new MoRef(GetMoType<Gardener>(), "g"),
+       "<note type=\"Keeper\" xmlns:kuv25=\"urn:kuv25\" xsi:type=\"kuv25:ManagedObjectReference\">g</note>"}};
+   for (const auto& [note, expected] : cases) {
+      Ref<Park> park(new Park());
+      park->SetNote(note);
+      const std::string text = SerializeObjectToSoap(park, GetVersion("version1"));
+      EXPECT_THAT(text, HasSubstr(expected));
+      Ref<Any> read;
+      DeserializeSoapToObject(text, read, GetVersion("version1"), nullptr, nullptr);
+      EXPECT_EQ(SerializeObjectToSoap(read, GetVersion("version1")), text);
+   }
+}
+
 // Only servers among themselves say which of them holds an object.
 TEST(SoapObject, ServersOfReferences) {
    auto write = [](MoRef* value, Version* version) {
