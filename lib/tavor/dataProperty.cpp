@@ -33,13 +33,22 @@ void DataPropertyImpl::SetString(DataObject* object, const std::string& value) {
    Write(object, Type::KIND_STRING, const_cast<std::string&>(value));  // which is only read
 }
 
+EnumType* DataPropertyImpl::GetEnumType() {
+   EnumType* type = _enumType.load(std::memory_order_acquire);
+   if (type == nullptr) {
+      type = Lumarin::NarrowToType<EnumType>(GetType());
+      _enumType.store(type, std::memory_order_release);
+   }
+   return type;
+}
+
 std::string DataPropertyImpl::GetEnum(DataObject* object) {
-   EnumType* type = Lumarin::NarrowToType<EnumType>(GetType());
+   EnumType* type = GetEnumType();
    return type->GetTag(Read<int>(object, Type::KIND_ENUM));
 }
 
 void DataPropertyImpl::SetEnum(DataObject* object, const std::string& tag) {
-   int value = Lumarin::NarrowToType<EnumType>(GetType())->GetValue(tag);
+   int value = GetEnumType()->GetValue(tag);
    Write(object, Type::KIND_ENUM, value);
 }
 
@@ -74,7 +83,7 @@ void DataPropertyImpl::GetAny(DataObject* object, Lumarin::Ref<Any>& out) {
    if (!IsPrimitiveKind(kind))
       GetObject(object, out);
    else if (kind == Type::KIND_ENUM)
-      Lumarin::NarrowToType<EnumType>(GetType())->StringToEnum(GetEnum(object), out);
+      GetEnumType()->StringToEnum(GetEnum(object), out);
    else
       VisitPrimitiveKind(kind, [&](auto row) {
          typedef typename decltype(row)::Value Value;
@@ -91,7 +100,7 @@ void DataPropertyImpl::SetAny(DataObject* object, Any* value) {
    else if (value == nullptr)
       throw Lumarin::TypeMismatchException();
    else if (kind == Type::KIND_ENUM)
-      SetEnum(object, Lumarin::NarrowToType<EnumType>(GetType())->EnumToString(value));
+      SetEnum(object, GetEnumType()->EnumToString(value));
    else if (IsPrimitiveKind(kind))
       VisitPrimitiveKind(kind, [&](auto row) {
          row.Set(this, object,

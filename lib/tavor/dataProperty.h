@@ -48,6 +48,8 @@ public:
 private:
    // Throws unless the property's values pass through the record's functions like those of `kind`.
    void CheckKind(Type::Kind kind);
+   // Throws for a property that is no enumeration.
+   EnumType* GetEnumType();
 
    template<class T>
    T Read(DataObject* object, Type::Kind kind) {
@@ -63,8 +65,9 @@ private:
       _owner->set(object, _index, &value);
    }
 
-   const DataTypeInfo* const _owner;  // the type that declares the property
-   const int _index;                  // of the property in that type's list
+   const DataTypeInfo* const _owner;           // the type that declares the property
+   const int _index;                           // of the property in that type's list
+   std::atomic<EnumType*> _enumType{nullptr};  // found when first asked for
 };
 
 }  // namespace Tavor

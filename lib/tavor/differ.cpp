@@ -41,7 +41,9 @@ bool Differ::DiffAnyObjects(Any* a, Any* b, bool byKey) const {
          return enumType->EnumToString(a) == enumType->EnumToString(b);
       }
       case Type::KIND_DATA_OBJECT:
-      case Type::KIND_FAULT: return byKey ? GetKey(a) == GetKey(b) : DiffDataObjects(a, b);
+      case Type::KIND_FAULT:
+         return byKey ? GetKey(a) == GetKey(b)
+                      : DiffDataObjects(static_cast<DataObject*>(a), static_cast<DataObject*>(b));
       case Type::KIND_ARRAY:
          return DiffArrayObjects(Lumarin::NarrowToType<ArrayType>(type)->GetItemType(), a, b, byKey);
       case Type::KIND_ANY: Lumarin::PanicNotReached(SOURCE, __LINE__);  // every value has a type of its own
@@ -49,15 +51,9 @@ bool Differ::DiffAnyObjects(Any* a, Any* b, bool byKey) const {
    }
 }
 
-bool Differ::DiffDataObjects(Any* a, Any* b) const {
-   if (a == b)
-      return true;
-   DataObject* objectA = Lumarin::NarrowToType<DataObject>(a);
-   DataObject* objectB = Lumarin::NarrowToType<DataObject>(b);
-   if (objectA == nullptr || objectB == nullptr || objectA->_GetType() != objectB->_GetType())
-      return false;
-   for (DataProperty* property : Lumarin::NarrowToType<DataObjectType>(a->_GetType())->GetProperties())
-      if (!DiffProperty(property, objectA, objectB))
+bool Differ::DiffDataObjects(DataObject* a, DataObject* b) const {
+   for (DataProperty* property : a->_GetDataType()->GetProperties())
+      if (!DiffProperty(property, a, b))
          return false;
    return true;
 }

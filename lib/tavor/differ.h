@@ -21,7 +21,6 @@ public:
    explicit Differ(bool partial) : _partial(partial) {}
 
    bool DiffAnyObjects(Any* a, Any* b, bool byKey) const;
-   bool DiffDataObjects(Any* a, Any* b) const;
    // One property of two objects of the same type.
    bool DiffProperty(DataProperty* property, DataObject* a, DataObject* b) const;
 
@@ -31,6 +30,7 @@ public:
    static std::string GetKey(Any* object);
 
 private:
+   bool DiffDataObjects(DataObject* a, DataObject* b) const;  // of the same type
    bool DiffArrayObjects(Type* itemType, Any* a, Any* b, bool byKey) const;
 
    const bool _partial;
