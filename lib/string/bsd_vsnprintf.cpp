@@ -78,6 +78,12 @@ public:
    int count = 0;
 };
 
+// Adds the decimal point if something follows it or "#" asks for it.
+void AddPoint(Field& field, const Directive& directive, const Punctuation& punctuation, int precision) {
+   const bool isShown = (precision > 0 || directive.alternate) && punctuation.decimalPoint;
+   field.Add(0, &punctuation.decimalPoint, isShown);
+}
+
 class Formatter {
 public:
    Formatter(char** output, size_t size, const char* format, va_list arguments,
@@ -99,6 +105,8 @@ private:
    bool Print(Directive& directive);
    bool PrintInteger(Directive& directive, long long value, int base, bool isSigned);
    bool PrintReal(Directive& directive, double value);
+   bool PrintFixed(const Directive& directive, const DecimalDigits& digits, int precision);
+   bool PrintScientific(const Directive& directive, const DecimalDigits& digits, int precision);
    bool PrintNotFinite(Directive& directive, const DecimalDigits& digits);
    bool PrintCharacter(const Directive& directive, unsigned c);
    bool PrintString(const Directive& directive, const void* text);
@@ -272,30 +280,33 @@ bool Formatter::PrintReal(Directive& directive, double value) {
    if (letter == 'g') {
       precision = std::max(precision, 1);
    }
-   DecimalDigits digits(value, letter == 'f' ? DecimalDigits::AFTER_POINT : DecimalDigits::SIGNIFICANT,
-                        precision + (letter == 'e'));
+   const DecimalDigits digits(value, letter == 'f' ? DecimalDigits::AFTER_POINT : DecimalDigits::SIGNIFICANT,
+                              precision + (letter == 'e'));
    if (digits.point == DecimalDigits::NOT_FINITE) {
       return PrintNotFinite(directive, digits);
    }
-
-   const int exponent = digits.point - 1;
    bool fixed = letter == 'f';
    if (letter == 'g') {
-      fixed = exponent >= -4 && exponent < precision;
-      int shown = directive.alternate ? precision : digits.significant;
+      // The shorter form, and without trailing zeros unless they are asked for.
+      directive.conversion -= 'g' - 'e';
+      fixed = digits.point > -4 && digits.point <= precision;
+      const int shown = directive.alternate ? precision : digits.significant;
       precision = std::max(0, shown - (fixed ? digits.point : 1));
    }
+   return fixed ? PrintFixed(directive, digits, precision) : PrintScientific(directive, digits, precision);
+}
 
+// "ddd.ddd" with so many digits behind the point. Those that `digits` lacks are zeros.
+bool Formatter::PrintFixed(const Directive& directive, const DecimalDigits& digits, int precision) {
+   const Punctuation punctuation = GetPunctuation();
    Field field;
    field.SetSign(digits.negative ? '-' : directive.sign);
-   const Punctuation punctuation = GetPunctuation();
-   const bool hasPoint = (precision > 0 || directive.alternate) && punctuation.decimalPoint;
+
+   const int whole = std::clamp(digits.point, 0, digits.length);
    char grouped[2 * 310];
-   char exponentText[16];
-   int whole = fixed ? std::clamp(digits.point, 0, digits.length) : 1;
    if (whole == 0) {
       field.Add(0, zeroes, 1);
-   } else if (fixed && directive.group && punctuation.grouping) {
+   } else if (directive.group && punctuation.grouping) {
       char* end = std::end(grouped);
       const char* first =
          Tavor::WriteGrouped(digits.text, whole, end, punctuation.thousandsSeparator, punctuation.grouping);
@@ -303,14 +314,26 @@ bool Formatter::PrintReal(Directive& directive, double value) {
    } else {
       field.Add(0, digits.text, whole);
    }
-   field.Add(0, &punctuation.decimalPoint, hasPoint);
+   AddPoint(field, directive, punctuation, precision);
 
-   int zeros = fixed ? std::clamp(-digits.point, 0, precision) : 0;
-   int shown = std::min(digits.length - whole, precision - zeros);
+   const int zeros = std::clamp(-digits.point, 0, precision);
+   const int shown = std::min(digits.length - whole, precision - zeros);
    field.Add(zeros, digits.text + whole, shown);
-   field.Add(
-      precision - zeros - shown, exponentText,
-      fixed ? 0 : BSDFmt_Exponent(exponentText, exponent, directive.conversion - (letter == 'g' ? 2 : 0)));
+   field.Add(precision - zeros - shown, "", 0);
+   return PrintField(directive, field);
+}
+
+// "d.ddde+xx" with so many digits behind the point.
+bool Formatter::PrintScientific(const Directive& directive, const DecimalDigits& digits, int precision) {
+   const Punctuation punctuation = GetPunctuation();
+   Field field;
+   field.SetSign(digits.negative ? '-' : directive.sign);
+   field.Add(0, digits.text, 1);
+   AddPoint(field, directive, punctuation, precision);
+   const int shown = std::min(digits.length - 1, precision);
+   field.Add(0, digits.text + 1, shown);
+   char exponent[16];
+   field.Add(precision - shown, exponent, BSDFmt_Exponent(exponent, digits.point - 1, directive.conversion));
    return PrintField(directive, field);
 }
 
