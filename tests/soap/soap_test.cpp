@@ -42,9 +42,10 @@ ManagedMethod* GetMethod(const char* name) {
 
 std::string WriteCall(const char* version, const char* method, Lumarin::RefVector<Any> args,
                       RequestContext* context = nullptr, bool taskForm = true) {
+   Ref<MoRef> target(NewKeeperRef("k<1"));
    return Written([&](Lumarin::Writer* writer) {
-      SerializeSoapRequest(writer, "", GetLogger(), taskForm, GetVersion(version), NewKeeperRef("k<1"),
-                           GetMethod(method), args, context, "");
+      SerializeSoapRequest(writer, "", GetLogger(), taskForm, GetVersion(version), target, GetMethod(method),
+                           args, context, "");
    });
 }
 
