@@ -37,16 +37,17 @@ bool IsItem(Field* field) {
    return field->_arrayIndex >= 0;
 }
 
-// What the declaration says about the value at a place in a data field.
-Type* GetExpectedType(Field* field) {
-   Type* type = field->_field->GetType();
-   bool isDeclaredItem = IsItem(field) && type->GetKind() == Type::KIND_ARRAY;
-   return isDeclaredItem ? Lumarin::NarrowToType<ArrayType>(type)->GetItemType() : type;
+// Whether a value in a data field is declared to be of this very type.
+bool IsDeclaredAs(Field* field, Type* type) {
+   Type* declared = field->_field->GetType();
+   if (!IsItem(field) || declared->GetKind() != Type::KIND_ARRAY)
+      return type == declared;
+   return type != nullptr && type->GetArrayType() == declared;
 }
 
 // Whether readers must be told the value's type.
 bool IsUntyped(Field* field) {
-   return GetDataField(field) == nullptr || GetExpectedType(field)->GetKind() == Type::KIND_ANY;
+   return GetDataField(field) == nullptr || IsDeclaredAs(field, GetType<Any>());
 }
 
 template<class T>
@@ -160,7 +161,7 @@ SoapSerializationVisitor::Tag SoapSerializationVisitor::GetTag(Field* field, Typ
    DataField* dataField = field->_field;
    if (dataField == nullptr || (IsItem(field) && dataField->GetType()->GetKind() == Type::KIND_ANY))
       return {_open.back().itemTag, true, NO_NAMESPACES};
-   return {&dataField->GetName(), type != GetExpectedType(field), NO_NAMESPACES};
+   return {&dataField->GetName(), !IsDeclaredAs(field, type), NO_NAMESPACES};
 }
 
 void SoapSerializationVisitor::WriteDeclarations(Declarations declarations) {

@@ -63,7 +63,7 @@ bool DataObjectContextHandler::StartContext(std::string&) {
    PrepareSlots();
    Lumarin::Ref<Any> value;
    _currentType->CreateInstance(value);
-   _value = Lumarin::NarrowToType<DataObject>(value);
+   _value = static_cast<DataObject*>(value.Get());
    if (_isArray)
       GetArray()->CheckedAppend(_value);
    return true;
