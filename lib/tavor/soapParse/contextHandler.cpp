@@ -3,6 +3,8 @@
 #include <lumarin/format.h>
 #include <lumarin/panic.h>
 
+#include <tavor/field.h>
+
 namespace Tavor {
 namespace SoapParse {
 namespace {
@@ -50,6 +52,12 @@ void ContextHandler::UnexpectedTagSeen(const char* name, std::string& error) {
 void TypedContextHandler::AbortContext(std::string& error) {
    error +=
       Lumarin::MessageFormatter::ASPrint("\nwhile parsing serialized value of type %1", _type->GetName());
+}
+
+void TypedContextHandler::SetProperty(DataObject* object, DataProperty* property) {
+   Lumarin::Ref<Any> value;
+   GetAny(value);
+   property->SetAny(object, value);
 }
 
 }  // namespace SoapParse

@@ -52,7 +52,8 @@ public:
 
    // The value, or the whole array; after the last element.
    virtual void GetAny(Lumarin::Ref<Any>& out) = 0;
-   virtual void SetProperty(DataObject* object, DataProperty* property) = 0;
+   // Gives the value to a property.
+   virtual void SetProperty(DataObject* object, DataProperty* property);
 
 protected:
    Version* const _version;

@@ -168,12 +168,6 @@ void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    }
 }
 
-void DataObjectContextHandler::SetProperty(DataObject* object, DataProperty* property) {
-   Lumarin::Ref<Any> value;
-   GetAny(value);
-   property->SetObject(object, value);
-}
-
 FaultContextHandler::FaultContextHandler(Version* version, Type* type, bool isArray,
                                          MissingFields& missingFields, TypedContextHandlerFactory* factory)
    : TypedContextHandler(version, type, isArray, missingFields), _factory(factory) {}
@@ -237,12 +231,6 @@ void FaultContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    } else {
       out = _value;
    }
-}
-
-void FaultContextHandler::SetProperty(DataObject* object, DataProperty* property) {
-   Lumarin::Ref<Any> value;
-   GetAny(value);
-   property->SetObject(object, value);
 }
 
 AnyContextHandler::AnyContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields,
@@ -342,12 +330,6 @@ void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {
       out = _array.Take();
    else
       out = std::move(_value);
-}
-
-void AnyContextHandler::SetProperty(DataObject* object, DataProperty* property) {
-   Lumarin::Ref<Any> value;
-   GetAny(value);
-   property->SetObject(object, value);
 }
 
 TypedContextHandler* TypedContextHandlerFactory::CreateTypedContextHandler(Version* version, Type* type, bool,

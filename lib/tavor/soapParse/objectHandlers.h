@@ -32,7 +32,6 @@ public:
    bool EndContext(std::string& error) override;
    void AbortContext(std::string& error) override;
    void GetAny(Lumarin::Ref<Any>& out) override;
-   void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
    // A property, and who reads it.
@@ -70,7 +69,6 @@ public:
    bool EndContext(std::string& error) override;
    void AbortContext(std::string& error) override;
    void GetAny(Lumarin::Ref<Any>& out) override;
-   void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
    DataArrayBase* GetArray();
@@ -100,7 +98,6 @@ public:
    bool EndContext(std::string& error) override;
    void AbortContext(std::string& error) override;
    void GetAny(Lumarin::Ref<Any>& out) override;
-   void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
    // What an xsi:type led to.

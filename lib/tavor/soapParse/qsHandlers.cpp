@@ -35,12 +35,6 @@ public:
       return ParseHref(name, value, error);
    }
 
-   void SetProperty(DataObject* object, DataProperty* property) override {
-      Lumarin::Ref<Any> value;
-      GetAny(value);
-      property->SetAny(object, value);
-   }
-
 protected:
    virtual bool ParseHref(const char* name, const std::string& href, std::string& error) = 0;
 };

@@ -116,12 +116,6 @@ public:
          out = _value;
    }
 
-   void SetProperty(DataObject* object, DataProperty* property) override {
-      Lumarin::Ref<Any> value;
-      GetAny(value);
-      property->SetAny(object, value);
-   }
-
 private:
    EnumType* const _enumType;
    Lumarin::Ref<Any> _value;
@@ -193,12 +187,6 @@ void MoRefContextHandler::GetAny(Lumarin::Ref<Any>& out) {
       out = _array.Take();
    else
       out = _value;
-}
-
-void MoRefContextHandler::SetProperty(DataObject* object, DataProperty* property) {
-   Lumarin::Ref<Any> value;
-   GetAny(value);
-   property->SetObject(object, value);
 }
 
 TypedContextHandler* CreateValueContextHandler(Version* version, Type* type, bool isArray,

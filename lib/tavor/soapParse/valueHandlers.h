@@ -56,7 +56,6 @@ public:
    bool EndContext(std::string& error) override;
    void AbortContext(std::string& error) override;
    void GetAny(Lumarin::Ref<Any>& out) override;
-   void SetProperty(DataObject* object, DataProperty* property) override;
 
 private:
    ManagedObjectType* _declaredType;
