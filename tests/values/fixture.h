@@ -2,10 +2,10 @@
 
 #include <lumarin/object.h>
 
+#include <hall.h>
 #include <tavor/array.h>
 #include <tavor/managedType.h>
 #include <tavor/moRef.h>
-#include <hall.h>
 
 namespace Test {
 
