@@ -94,7 +94,7 @@ char* FormatNew(size_t* length, const char* format, va_list arguments, bool must
 }
 
 // Formats into a buffer that is doubled until the text fits. The runtime library says -1 to a short buffer
-// and to an error alike; only an error sets errno.
+// and to an error alike. For a short one errno stays as it was, or is E2BIG in newer versions.
 wchar_t* FormatNewWide(const wchar_t* format, va_list arguments, int& result) {
    wchar_t* text = nullptr;
    const int callersErrno = errno;
@@ -115,7 +115,7 @@ wchar_t* FormatNewWide(const wchar_t* format, va_list arguments, int& result) {
          errno = callersErrno;
          return text;
       }
-      if (errno != 0) {
+      if (errno != 0 && errno != E2BIG) {
          break;
       }
    }

@@ -113,7 +113,7 @@ std::string LocaleImpl::FormatField(DataObject* object, const std::string& path,
    }
    const size_t dot = path.find('.');
    const std::string name = path.substr(0, dot);
-   const std::string rest = dot == std::string::npos ? "" : path.substr(dot + 1);
+   std::string rest = dot == std::string::npos ? "" : path.substr(dot + 1);
    const std::string fullName = type->GetName() + "." + name;
 
    DataProperty* property = type->GetProperty(name);
@@ -134,6 +134,7 @@ std::string LocaleImpl::FormatField(DataObject* object, const std::string& path,
       if (!value.empty()) {
          return GetMsgImpl(rest.substr(1) + "." + value + ".label", value);
       }
+      rest.clear();
    }
    return FormatProperty(object, property, fullName, rest, size);
 }

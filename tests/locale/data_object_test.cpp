@@ -85,6 +85,11 @@ TEST_F(DataObjectMessageTest, LeavesOutWhatIsMissing) {
                                 "FormatField: Invalid (sample.vm.Machine.unknown)",
                                 "FormatField: Invalid (sample.vm.Machine.)"));
    log.clear();
+   _machine->SetDisk(new Sample::Disk);
+   EXPECT_EQ(Format("{disk.@label}"), "");
+   EXPECT_THAT(log, ElementsAre("FormatField: Invalid (sample.vm.Disk.)"))
+      << "only simple values have labels";
+   log.clear();
    EXPECT_EQ(Format("{slots} and {"), "{slots} and {");
    EXPECT_THAT(log, ElementsAre("Unbalanced '{' in format specification in {slots} and {"));
    log.clear();

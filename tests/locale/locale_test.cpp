@@ -105,6 +105,19 @@ TEST_F(LocaleTest, FallsBackToEnglishConventionsWhenTheSystemLacksALocale) {
                            "Using English."));
 }
 
+TEST_F(LocaleTest, WritesAPlainPointForALongerOne) {
+   InitFromSamples();
+   const std::string path = CreateDirectory({});
+   if (std::system(("localedef -i ps_AF -f UTF-8 " + path + "xx_XX.UTF-8").c_str()) != 0) {
+      GTEST_SKIP() << "this machine can't build the locale ps_AF, whose decimal point has two bytes";
+   }
+   const LocaleRef locale = CreateLocale();
+   setenv("LOCPATH", path.c_str(), 1);
+   locale->SetLocale("xx");
+   unsetenv("LOCPATH");
+   EXPECT_EQ(Format(locale, "{1,F}", 1234.5), "1'234.50");
+}
+
 TEST_F(LocaleTest, KeepsItsLocaleWhenAnotherIsRefused) {
    const std::string path =
       CreateDirectory({{"defloc.qlcl", Signed("de=\"de_DE\"\nen=\"en_US\"\nyy=\"yy\"\n")},

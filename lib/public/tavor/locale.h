@@ -67,8 +67,7 @@ public:
    virtual bool FindMsg(const std::string& key, std::string& text) = 0;
 
    // Fills in "{1}" to "{9}" with the arguments, which stand in the order of their numbers: "{2,I}" is an
-   // int,
-   // "{1,D,s}" a date in its short form. "{{" is a brace.
+   // int, "{1,D,s}" a date in its short form. "{{" is a brace.
    //
    //    type: C text (const char*), I int, L long long, F double, D and T date and time (pointers to
    //          Lumarin::System::DateTime); C when left out

@@ -98,12 +98,14 @@ std::string LocaleImpl::GetCatalogueName(const std::string& runtimeName) {
 void LocaleImpl::SetRuntimeLocale(const std::locale& runtimeLocale, const std::string& platformName) {
    const auto& numbers = std::use_facet<std::numpunct<char>>(runtimeLocale);
    const std::string grouping = numbers.grouping();
+   // Of a decimal point of several bytes the C++ library gives the first, which would spoil the text.
+   const char point = numbers.decimal_point();
 
    std::unique_lock<Tavor::StripedLock> lock(_rwLock);
    _runtimeLocale = runtimeLocale;
    _timeLocale.reset(newlocale(LC_ALL_MASK, runtimeLocale.name().c_str(), nullptr), FreeTimeLocale);
    _osLocale = platformName;
-   _decimalPoint = numbers.decimal_point();
+   _decimalPoint = point > 0 ? point : '.';
    _thousandsSep = numbers.thousands_sep() & 0x7F;
    for (size_t i = 0; i < std::size(_grouping); i++) {
       // The last size repeats.
