@@ -1,5 +1,6 @@
 #include "dataProperty.h"
 
+#include <locale>
 #include <sstream>
 
 #include <lumarin/exception.h>
@@ -132,6 +133,7 @@ std::string GetStringLiteral(DataProperty* property, DataObject* object) {
       return "<unset>";
    const Type::Kind kind = property->GetType()->GetKind();
    std::ostringstream out;
+   out.imbue(std::locale::classic());  // whatever the host has set
    if (kind == Type::KIND_ENUM) {
       out << property->GetEnum(object);
    } else if (IsPrimitiveKind(kind)) {

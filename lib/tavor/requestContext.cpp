@@ -47,8 +47,12 @@ private:
 };
 
 void RequestContextImpl::LookupObject(const std::string& name, Lumarin::Ref<Any>& out) {
-   ScopedLock guard(this);
-   LookupObjectNoLock(name, out);
+   Lumarin::Ref<Any> found;  // what `out` held goes after the lock
+   {
+      ScopedLock guard(this);
+      LookupObjectNoLock(name, found);
+   }
+   out = found;
 }
 
 void RequestContextImpl::LookupObjectNoLock(const std::string& name, Lumarin::Ref<Any>& out) {

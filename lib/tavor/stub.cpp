@@ -16,17 +16,26 @@ namespace Tavor {
 
 namespace {
 
-// What this thread adds to all its calls. Made by the first scope, and kept when that has ended.
-thread_local Lumarin::Ref<RequestContext> sThreadContext;
+// What this thread adds to all its calls. Made by the first scope, and kept when that has ended. Exit
+// handlers make calls too, and would find a thread_local destroyed.
+int GetContextKey() {
+   static const int key = Lumarin::System::ReserveTlsKey();
+   return key;
+}
 
-RequestContext* GetThreadContext() {
-   LUMARIN_ASSERT(sThreadContext != nullptr, "requestContext != __null", "lib/tavor/stub");
-   return sThreadContext;
+// Null when the thread has none.
+RequestContext* FindThreadContext() {
+   return Lumarin::NarrowToType<RequestContext>(Lumarin::System::GetThisThread()->GetTls(GetContextKey()));
+}
+
+void SetThreadContext(RequestContext* context) {
+   Lumarin::System::GetThisThread()->SetTls(GetContextKey(), context);
 }
 
 // Null takes the value away.
 void ReplaceObject(const std::string& key, Any* value) {
-   RequestContext* context = GetThreadContext();
+   RequestContext* context = FindThreadContext();
+   LUMARIN_ASSERT(context != nullptr, "requestContext != __null", "lib/tavor/stub");
    context->SetObject(key, nullptr);
    context->SetObject(key, value);
 }
@@ -85,19 +94,23 @@ void StubImpl::_SetRequestContext(RequestContext* context) {
 }
 
 void StubImpl::GetEffectiveRequestContext(Version*, Lumarin::Ref<RequestContext>& out) {
-   if (sThreadContext != nullptr && _requestContext != nullptr)
-      sThreadContext->Merge(_requestContext, out);
+   RequestContext* threadContext = FindThreadContext();
+   if (threadContext != nullptr && _requestContext != nullptr)
+      threadContext->Merge(_requestContext, out);
    else
-      out = sThreadContext != nullptr ? sThreadContext : _requestContext;
+      out = threadContext != nullptr ? threadContext : _requestContext.Get();
 }
 
 InvokeContextOnStack::InvokeContextOnStack() : _active(false) {}
 
 InvokeContextOnStack::InvokeContextOnStack(Version* version, const std::string& key, const std::string& value)
    : _active(true), _key(key), _version(version) {
-   if (sThreadContext == nullptr)
-      CreateRequestContext(nullptr, version, sThreadContext);
-   sThreadContext->LookupObject(key, _previous);
+   Lumarin::Ref<RequestContext> context = FindThreadContext();
+   if (context == nullptr) {
+      CreateRequestContext(nullptr, version, context);
+      SetThreadContext(context);
+   }
+   context->LookupObject(key, _previous);
    ReplaceObject(key, new Primitive<std::string>(value));
 }
 
@@ -127,7 +140,7 @@ void InvokeContextOnStack::Swap(InvokeContextOnStack& other) {
 }
 
 void ClearTlsRequestContext() {
-   sThreadContext = nullptr;
+   SetThreadContext(nullptr);
 }
 
 }  // namespace Tavor

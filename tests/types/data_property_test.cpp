@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <bitset>
+#include <locale>
 #include <string>
 #include <tuple>
 #include <type_traits>
@@ -158,6 +159,18 @@ TEST_F(DataPropertyTest, EveryKindPassesInABoxAndAsText) {
          EXPECT_TRUE(each.value->_IsEqual(read, false));
          EXPECT_EQ(each.literal, GetStringLiteral(property, sample));
       }
+}
+
+TEST_F(DataPropertyTest, TheTextOfANumberIsTheSameInEveryLocale) {
+   struct Grouping : std::numpunct<char> {
+      char do_thousands_sep() const override { return '.'; }
+      std::string do_grouping() const override { return "\3"; }
+   };
+   Find("int")->SetInt(sample, 70000);
+   const std::locale previous = std::locale::global(std::locale(std::locale(), new Grouping));
+   const std::string literal = GetStringLiteral(Find("int"), sample);
+   std::locale::global(previous);
+   EXPECT_EQ("70000", literal);
 }
 
 TEST_F(DataPropertyTest, UnsetIsNullForOptionalPropertiesAndRefusedForOthers) {

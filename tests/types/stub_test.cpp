@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <map>
 #include <set>
 #include <string>
+
+#include <unistd.h>
 
 #include <lumarin/crypto.h>
 #include <lumarin/exception.h>
@@ -214,6 +217,25 @@ TEST_F(StubTest, ScopesRestoreWhatTheyFound) {
       EXPECT_EQ((Values{{"a", "1"}, {"c", "5"}}), GetValues(Call()));
    }
    EXPECT_EQ((Values{{"a", "1"}}), GetValues(Call()));
+}
+
+TEST(ThreadContextTest, ExitHandlersStillHaveIt) {
+   const auto callAtExit = [] {
+      Lumarin::Ref<Adapter> adapter = new Adapter;
+      Lumarin::Ref<Stub> stub = new TestStub("x-1", adapter, nullptr);
+      ManagedMethod* method =
+         GetVersionMap()->GetVersion("qadel.query.version.version1")->GetWsdlMethod("CreateFilter");
+      Lumarin::RefVector<Any> args;
+      Lumarin::Ref<Any> result;
+      stub->_Invoke_Task(method, args, result);
+      _exit(GetValues(adapter->context) == Values{{"a", "1"}} ? 7 : 1);
+   };
+   const auto exitWithinScope = [&] {
+      InvokeContextOnStack scope(nullptr, "a", "1");
+      std::atexit(callAtExit);
+      std::exit(0);
+   };
+   EXPECT_EXIT(exitWithinScope(), testing::ExitedWithCode(7), "");
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include <lumarin/panic.h>
 
-#include <cerrno>
 #include <cstdlib>
 
 #include <unistd.h>
 
+#include "file_descriptor.h"
 #include "panic_hooks.h"
 
 namespace Lumarin {
@@ -16,18 +16,7 @@ namespace {
 
 void WriteLine(std::string line) {
    line += '\n';
-   const char* rest = line.data();
-   std::size_t length = line.size();
-   while (length > 0) {
-      const ssize_t written = write(STDERR_FILENO, rest, length);
-      if (written < 0 && errno != EINTR) {
-         return;
-      }
-      if (written > 0) {
-         rest += written;
-         length -= written;
-      }
-   }
+   WriteFully(STDERR_FILENO, line.data(), line.size());
 }
 
 void LogLine(const std::string& line) {

@@ -132,10 +132,14 @@ void WorkQueue::StartServer() {
    (void)isRegistered;
 
    if (!StartLayerThread(RunServer, this)) {
-      // The next thread that becomes free takes the item, and each further item tries to start one again.
-      const std::lock_guard<std::mutex> lock(_lock);
+      // The next thread that becomes free takes the item, and each further item tries to start one again. A
+      // thread may have become idle meanwhile, while the item seemed to be provided for.
+      std::unique_lock<std::mutex> lock(_lock);
       --_arriving;
       --_threads;
+      if (_idle) {
+         SendForServer(std::move(lock));
+      }
    }
 }
 

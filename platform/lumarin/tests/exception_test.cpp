@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
 
@@ -42,6 +44,16 @@ TEST(PanicDeathTest, SaysWhereAndAborts) {
                "Assertion failed: p != __null \\(lib/part:[0-9]+\\)\n");
    EXPECT_EXIT(PanicNotReached("lib/part", 12), testing::KilledBySignal(SIGABRT),
                "Not reached \\(lib/part:12\\)\n");
+}
+
+TEST(PanicDeathTest, AbortsWhenNobodyReadsStandardError) {
+   const auto stop = [] {
+      int ends[2];
+      if (pipe(ends) == 0 && dup2(ends[1], STDERR_FILENO) >= 0 && close(ends[0]) == 0) {
+         PanicExit("stop");
+      }
+   };
+   EXPECT_EXIT(stop(), testing::KilledBySignal(SIGABRT), "");
 }
 
 }  // namespace
