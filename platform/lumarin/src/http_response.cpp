@@ -31,7 +31,10 @@ enum class Framing { Length, Chunks, Connection };
 class ResponseImpl : public virtual ServerResponse, public ObjectImpl {
 public:
    ResponseImpl(Connection* connection, const ResponseForm& form) : _connection(connection), _form(form) {}
-   ~ResponseImpl() override { CompleteWith(ResponseCode::InternalServerError, std::string()); }
+   ~ResponseImpl() override {
+      _sentStatus = 0;  // half an answer breaks off here, even one that began with status 500
+      CompleteWith(ResponseCode::InternalServerError, std::string());
+   }
 
    void SetHeader(const std::string& name, const std::string& value) override;
    void SendStatus(const ResponseCode::Info& code) override { CompleteWith(code, std::string()); }

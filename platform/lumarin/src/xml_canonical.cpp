@@ -38,6 +38,58 @@ private:
    void* const _context;
 };
 
+// Adds up what libxml2 compares on its way: every name, and every prefix to declare, with the declarations in
+// force and with the attributes beside it. A hostile document would make that grow with the square of its
+// length, before anybody knows who sent it.
+class CostMeter {
+public:
+   explicit CostMeter(std::size_t prefixes) : _prefixes(prefixes) {}
+
+   // The second argument is the length of all prefixes that are declared above the element.
+   void Add(const xmlNode* element, long long declared) {
+      declared += GetDeclaredLength(element);
+      long long names = 1, beside = 0;
+      for (const xmlAttr* attribute = element->properties; attribute; attribute = attribute->next) {
+         ++names;
+         beside += xmlStrlen(attribute->name) + (attribute->ns ? xmlStrlen(attribute->ns->href) : 0);
+      }
+      _names += names;
+      _compared += (names + _prefixes) * (declared + beside);
+      for (const xmlNode* child = element->children; child; child = child->next) {
+         if (child->type == XML_ELEMENT_NODE) {
+            Add(child, declared);
+         }
+      }
+   }
+
+   // Real documents stay far below both figures.
+   bool IsInLineWithLength() const { return _compared <= 10000000 + 1000 * _names; }
+
+   static long long GetDeclaredLength(const xmlNode* element) {
+      long long length = 0;
+      for (const xmlNs* declaration = element->nsDef; declaration; declaration = declaration->next) {
+         length += 1 + xmlStrlen(declaration->prefix);
+      }
+      return length;
+   }
+
+private:
+   const long long _prefixes;
+   long long _names = 0, _compared = 0;
+};
+
+void CheckCost(const xmlNode* top, std::size_t prefixes) {
+   long long declared = 0;
+   for (const xmlNode* above = top->parent; above && above->type == XML_ELEMENT_NODE; above = above->parent) {
+      declared += CostMeter::GetDeclaredLength(above);
+   }
+   CostMeter meter(prefixes);
+   meter.Add(top, declared);
+   if (!meter.IsInLineWithLength()) {
+      throw SignatureRefusedException("Too many namespaces are declared");
+   }
+}
+
 xmlNodePtr& GetLinkTo(xmlNodePtr node) {
    return node->prev ? node->prev->next : node->parent->children;
 }
@@ -50,6 +102,7 @@ std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixe
    if (!top->doc) {
       throw InvalidArgumentException(element->GetName() + " is in no document");
    }
+   CheckCost(top, prefixes.size());
    // libxml2 writes whole documents, or asks about every node of one. For this moment the element is all that
    // its document has, so the cost is that of the element.
    ScopedLink onlyChild(top->doc->children, top);

@@ -1,10 +1,12 @@
 #include <climits>
 #include <memory>
+#include <mutex>
 #include <type_traits>
 #include <unordered_map>
 #include <vector>
 
 #include <expat.h>
+#include <libxml/parser.h>
 
 #include "xml_tree.h"
 
@@ -32,6 +34,15 @@ struct FreeDocument {
 struct FreeParser {
    void operator()(XML_Parser parser) const { XML_ParserFree(parser); }
 };
+
+// libxml2 sets itself up on first use, which two threads must not do at the same time.
+void SetUpLibrary() {
+   static std::once_flag once;
+   std::call_once(once, [] {
+      xmlInitParser();
+      xmlDictFree(xmlDictCreate());
+   });
+}
 
 // Builds libxml2's tree from what expat reports. Served requests are read with expat, and a signature must
 // not be checked on what another parser makes of the same text.
@@ -214,6 +225,7 @@ class XMLHandlerImpl : public XMLHandler, public ObjectImpl {};
 class XMLParserImpl : public XMLParser, public ObjectImpl {
 public:
    void Parse(Reader* reader, Ref<Node>& out) override {
+      SetUpLibrary();
       std::string text = ReadAll(reader);
       WrapDocument(TreeBuilder().Build(text), out);
    }

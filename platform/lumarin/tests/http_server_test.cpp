@@ -216,10 +216,16 @@ TEST_F(HttpServerTest, StreamsWhatIsLongerThanItHoldsBack) {
    // Status 500 after the first half tells the client only if the head has not left.
    Serve([](Request* request, Response* response) {
       const bool breaksOff = request->GetUri() == "/broken";
+      const bool isAbandoned = request->GetUri() == "/abandoned";
+      if (isAbandoned) {
+         response->SetStatus(ResponseCode::InternalServerError);
+      }
       for (int i = 0; i < 300; ++i) {
          WriteText(response, std::string(1000, 'a' + i % 26));
       }
-      breaksOff ? response->SendStatus(ResponseCode::InternalServerError) : response->Finish();
+      if (!isAbandoned) {
+         breaksOff ? response->SendStatus(ResponseCode::InternalServerError) : response->Finish();
+      }
    });
    std::string expected;
    for (int i = 0; i < 300; ++i) {
@@ -236,6 +242,7 @@ TEST_F(HttpServerTest, StreamsWhatIsLongerThanItHoldsBack) {
    }
    client.Send("GET /broken HTTP/1.1\r\n\r\n");
    EXPECT_FALSE(client.Receive().isWhole);
+   EXPECT_FALSE(Ask("GET /abandoned HTTP/1.1\r\n\r\n").isWhole);
 
    WireResponse old = Ask("GET / HTTP/1.0\r\nConnection: keep-alive\r\n\r\n");
    EXPECT_EQ("close", old.headers["connection"]);

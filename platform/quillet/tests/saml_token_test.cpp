@@ -154,6 +154,13 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
    const std::string assertion = GetAssertion(GetHolder());
    const std::string text = SignAssertion(assertion, GetIssuer());
    const std::string changed = "The element \"#_token\" was changed after it was signed";
+   const std::string tooMany = "Too many namespaces are declared";
+   std::string manyNamespaces = "<a";
+   for (int i = 0; i < 400; ++i) {
+      const std::string prefix = std::string(200, 'p') + std::to_string(i);
+      manyNamespaces += " xmlns:" + prefix + "='urn:p' " + prefix + ":a=''";
+   }
+   manyNamespaces += "/>";
    std::size_t start = text.find("<ds:Signature ");
    std::string signature = text.substr(start, text.find("</ds:Signature>") + 15 - start);
    struct {
@@ -173,6 +180,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       {Replace(text, "</ds:SignedInfo>", Repeat("<a b=''/>", 5000) + "</ds:SignedInfo>"),
        "SignedInfo is too long"},
       {Replace(text, "PrefixList=\"", "PrefixList=\"" + Repeat("xs ", 100)), "PrefixList is too long"},
+      {Replace(text, "</ds:SignedInfo>", manyNamespaces + "</ds:SignedInfo>"), tooMany},
+      {Replace(text, "</saml:Subject>", manyNamespaces + "</saml:Subject>"), tooMany},
    };
    for (const auto& c : cases) {
       EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal);
