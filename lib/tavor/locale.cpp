@@ -17,12 +17,12 @@ const char F_INSTALL_PATH[] = "InstallPath";
 }  // namespace
 
 int LocaleImpl::_inited = 0;
-std::string LocaleImpl::_defaultLocale;
-std::string LocaleImpl::_systemLocale;
-std::string LocaleImpl::_prefLocale;
-std::string LocaleImpl::_msgLocale;
-std::vector<std::string> LocaleImpl::_localeResPaths;
-Lumarin::Ref<Logger> LocaleImpl::_log;
+std::string& LocaleImpl::_defaultLocale = *new std::string;
+std::string& LocaleImpl::_systemLocale = *new std::string;
+std::string& LocaleImpl::_prefLocale = *new std::string;
+std::string& LocaleImpl::_msgLocale = *new std::string;
+std::vector<std::string>& LocaleImpl::_localeResPaths = *new std::vector<std::string>;
+Lumarin::Ref<Logger>& LocaleImpl::_log = *new Lumarin::Ref<Logger>;
 std::atomic<bool> LocaleImpl::_defaultLocaleLogged(false);
 std::atomic<bool> LocaleImpl::_englishLocaleLogged(false);
 

@@ -139,18 +139,18 @@ private:
    std::locale _runtimeLocale;
    std::shared_ptr<std::remove_pointer_t<locale_t>> _timeLocale;  // the same for dates; null: the process's
 
+   // None of these is ever freed: threads may still look things up while the process exits.
    static int _inited;
-   static std::string _defaultLocale;
-   static std::string _systemLocale;
-   static std::string _prefLocale;
-   static std::string _msgLocale;
-   static std::vector<std::string> _localeResPaths;
-   static Lumarin::Ref<Lumarin::Service::Logger> _log;
+   static std::string& _defaultLocale;
+   static std::string& _systemLocale;
+   static std::string& _prefLocale;
+   static std::string& _msgLocale;
+   static std::vector<std::string>& _localeResPaths;
+   static Lumarin::Ref<Lumarin::Service::Logger>& _log;
    static std::atomic<bool> _defaultLocaleLogged;
    static std::atomic<bool> _englishLocaleLogged;
 
-   // Guards what follows, and the objects' numeric conventions. None of it is ever freed: threads may still
-   // look things up while the process exits.
+   // Guards what follows, and the objects' numeric conventions.
    static Tavor::StripedLock& _rwLock;
    static Tavor::LocaleMap& _localeMap;                // the messages
    static Tavor::ModuleTable& _localeResMap;           // the locale definitions

@@ -1,7 +1,6 @@
 #include "managedObjectType.h"
 
 #include <algorithm>
-#include <string_view>
 
 #include <lumarin/exception.h>
 

@@ -2,37 +2,19 @@
 
 #include <lumarin/thread.h>
 
-#include "foreign_call.h"
+#include "pool_work.h"
 #include "timer_queue.h"
-#include "work_queue.h"
 
 namespace Lumarin {
-
-namespace {
-
-class FunctorItem final : public WorkItem {
-public:
-   explicit FunctorItem(const Functor<void>& work) : _work(work) {}
-   void Run() override {
-      const std::unique_ptr<FunctorItem> self(this);
-      CallWorkItem(_work);
-   }
-
-private:
-   const Functor<void> _work;
-};
-
-}  // namespace
 
 namespace System {
 
 void ThreadPool::QueueWork(const Functor<void>& work) {
-   QueueWorkItem(new FunctorItem(work));
+   QueuePoolWork(work);
 }
 
 void ThreadPool::PostCompletion(Exception* error, int count, const Functor<void, Exception*, int>& done) {
-   const std::shared_ptr<Exception> owned(error);
-   QueueWork([owned, count, done] { done(owned.get(), count); });
+   QueuePoolWork([owned = std::unique_ptr<Exception>(error), count, done] { done(owned.get(), count); });
 }
 
 void ThreadPool::ScheduleTimer(const Functor<void, ScheduledItem*>& done, long long delay,
