@@ -20,9 +20,12 @@ const char kSignatureNamespace[] = "http://www.w3.org/2000/09/xmldsig#";
 namespace {
 
 // What is signed is put into its canonical form before we know by whom, and the cost of that grows with the
-// square of the names in it. Both limits are far beyond real signatures.
+// square of the names in it. The limits are far beyond real signatures.
 const int kMaxNames = 10000;
 const std::size_t kMaxPrefixes = 100;
+
+// Each may cover the whole document, which is then put into canonical form once more.
+const std::size_t kMaxReferences = 30;
 
 void CheckLength(const ElementNode* info) {
    int names = 0;
@@ -125,6 +128,9 @@ SignatureReader::SignatureReader(const ElementNode* signature)
    CheckAlgorithm(GetOnlyChild(info, "SignatureMethod"), kRsaSha256);
    for (ElementNode* reference = info->FindChild(GetName("Reference")); reference;
         reference = reference->FindNext(GetName("Reference"))) {
+      if (_references.size() == kMaxReferences) {
+         throw SignatureRefusedException("Too many elements are signed");
+      }
       _references.push_back(ReadReference(reference));
    }
    _signedText = GetCanonicalForm(info, GetPrefixes(canonicalization));

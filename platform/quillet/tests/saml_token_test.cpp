@@ -154,6 +154,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
    const std::string assertion = GetAssertion(GetHolder());
    const std::string text = SignAssertion(assertion, GetIssuer());
    const std::string changed = "The element \"#_token\" was changed after it was signed";
+   std::size_t referenceStart = text.find("<ds:Reference ");
+   const std::string reference = text.substr(referenceStart, text.find("</ds:SignedInfo>") - referenceStart);
    const std::string tooMany = "Too many namespaces are declared";
    std::string manyNamespaces = "<a";
    for (int i = 0; i < 400; ++i) {
@@ -180,6 +182,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       {Replace(text, "</ds:SignedInfo>", Repeat("<a b=''/>", 5000) + "</ds:SignedInfo>"),
        "SignedInfo is too long"},
       {Replace(text, "PrefixList=\"", "PrefixList=\"" + Repeat("xs ", 100)), "PrefixList is too long"},
+      {Replace(text, "</ds:SignedInfo>", Repeat(reference, 30) + "</ds:SignedInfo>"),
+       "Too many elements are signed"},
       {Replace(text, "</ds:SignedInfo>", manyNamespaces + "</ds:SignedInfo>"), tooMany},
       {Replace(text, "</saml:Subject>", manyNamespaces + "</saml:Subject>"), tooMany},
    };
