@@ -43,7 +43,11 @@ RequestParser::Outcome RequestParser::ParseHead(Input& input) {
          return needsMore ? Outcome::NeedsMore : Outcome::Malformed;
       }
    }
-   return Outcome::Done;
+   // A body in an unknown coding has no end that we could find, and would be taken for the next request.
+   std::string coding;
+   const bool isKnown =
+      !GetHeader("Transfer-Encoding", coding) || chunked() || beast::iequals(coding, "identity");
+   return isKnown ? Outcome::Done : Outcome::Malformed;
 }
 
 int RequestParser::ReadBody(Input& input, char* buffer, int length) {

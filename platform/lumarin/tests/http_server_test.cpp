@@ -168,6 +168,8 @@ TEST_F(HttpServerTest, RefusesWhatIsNoProperRequest) {
       {"PATCH / HTTP/1.1\r\n\r\n", 501},
       {"GET / HTTP/1.1\r\nno colon\r\n\r\n", 400},
       {"POST / HTTP/1.1\r\nContent-Length: 1\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", 400},
+      {"POST / HTTP/1.1\r\nTransfer-Encoding: chunked, gzip\r\n\r\n0\r\n\r\n", 400},
+      {"GET / HTTP/1.1\r\nTransfer-Encoding: identity\r\n\r\n", 200},
       {std::string("\x16\x03\x01\x02\x00\x01\x00\x01\xfc\x03\x03", 11), 400},
    };
    for (const auto& item : cases) {
