@@ -1,8 +1,7 @@
 #include <tavor/str.h>
 
 #include <algorithm>
-#include <cerrno>
-#include <cstdint>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <cwchar>
@@ -93,44 +92,22 @@ char* FormatNew(size_t* length, const char* format, va_list arguments, bool must
    return text;
 }
 
-// Formats into a buffer that is doubled until the text fits. The runtime library says -1 to a short buffer
-// and to an error alike. For a short one errno stays as it was, or is E2BIG in newer versions.
-wchar_t* FormatNewWide(const wchar_t* format, va_list arguments, int& result) {
+// A stream in memory fails only on errors, while vswprintf says the same to an error and to a short buffer.
+wchar_t* FormatNewWide(size_t* length, const wchar_t* format, va_list arguments, bool mustSucceed) {
    wchar_t* text = nullptr;
-   const int callersErrno = errno;
-   for (size_t size = 2 * (std::wcslen(format) + 1);; size *= 2) {
-      wchar_t* larger = size > SIZE_MAX / sizeof(wchar_t)
-                           ? nullptr
-                           : static_cast<wchar_t*>(std::realloc(text, size * sizeof(wchar_t)));
-      if (!larger) {
-         break;
-      }
-      text = larger;
-      va_list again;
-      va_copy(again, arguments);
-      errno = 0;
-      result = Str_Vsnwprintf(text, size, format, again);
-      va_end(again);
-      if (result >= 0) {
-         errno = callersErrno;
-         return text;
-      }
-      if (errno != 0 && errno != E2BIG) {
-         break;
+   size_t written = 0;
+   if (std::FILE* stream = open_wmemstream(&text, &written)) {
+      const bool done = std::vfwprintf(stream, format, arguments) >= 0;
+      if (std::fclose(stream) != 0 || !done) {
+         std::free(text);
+         text = nullptr;
       }
    }
-   std::free(text);
-   return nullptr;
-}
-
-wchar_t* FormatNewWide(size_t* length, const wchar_t* format, va_list arguments, bool mustSucceed) {
-   int result = 0;
-   wchar_t* text = FormatNewWide(format, arguments, result);
    if (!text && mustSucceed) {
       OutOfMemory(__LINE__);
    }
    if (text && length) {
-      *length = result;
+      *length = written;
    }
    return text;
 }

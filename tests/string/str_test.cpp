@@ -94,10 +94,10 @@ TEST(Str, AllocatesWhatIsNeeded) {
    EXPECT_EQ(length, 2U);
    std::free(text);
 
-   const std::wstring longText(1000, L'x');
+   const std::wstring longText(100000, L'x');
    wchar_t* wide = Str_Aswprintf(&length, L"%ls", longText.c_str());
    EXPECT_EQ(std::wstring(wide), longText);
-   EXPECT_EQ(length, 1000U);
+   EXPECT_EQ(length, 100000U);
    std::free(wide);
    wide = Str_Aswprintf(nullptr, L"");
    EXPECT_STREQ(wide, L"");
@@ -107,6 +107,7 @@ TEST(Str, AllocatesWhatIsNeeded) {
 TEST(Str, GivesUpOnTextThatCannotBeConverted) {
    size_t length = 77;
    EXPECT_EQ(Str_Aswprintf(&length, L"%s", "\xC3"), nullptr);
+   EXPECT_EQ(Str_Aswprintf(&length, L"%c", 0xC3), nullptr);
    EXPECT_EQ(length, 77U);
 }
 
