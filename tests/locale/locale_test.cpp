@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include "locale_fixture.h"
 
 using testing::ElementsAre;
@@ -112,10 +114,14 @@ TEST_F(LocaleTest, WritesAPlainPointForALongerOne) {
       GTEST_SKIP() << "this machine can't build the locale ps_AF, whose decimal point has two bytes";
    }
    const LocaleRef locale = CreateLocale();
-   setenv("LOCPATH", path.c_str(), 1);
-   locale->SetLocale("xx");
-   unsetenv("LOCPATH");
-   EXPECT_EQ(Format(locale, "{1,F}", 1234.5), "1'234.50");
+   // In a process of its own, since the C library leaks memory with this setting.
+   const auto print = [&] {
+      setenv("LOCPATH", path.c_str(), 1);
+      locale->SetLocale("xx");
+      std::fputs(Format(locale, "{1,F}", 1234.5).c_str(), stderr);
+      _exit(0);
+   };
+   EXPECT_EXIT(print(), testing::ExitedWithCode(0), "^1'234\\.50$");
 }
 
 TEST_F(LocaleTest, KeepsItsLocaleWhenAnotherIsRefused) {
