@@ -6,6 +6,9 @@
 #include <memory>
 #include <thread>
 
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -262,4 +265,26 @@ TEST(ExitDeathTest, DoesNotWaitForItsOwnItemNorForEver) {
    const long long start = GetMonotonicTime();
    EXPECT_EXIT(exitFromAnItem(), testing::ExitedWithCode(0), "");
    EXPECT_LT(GetMonotonicTime() - start, 20000000);
+}
+
+TEST(ExitDeathTest, ItemsWaitForAThreadWhenThereIsNoRoomForAnother) {
+   const auto useOneThread = [] {
+      Event began, mayEnd, ran;
+      GetThreadPool()->QueueWork([&] {
+         began.Report();
+         mayEnd.Wait();
+      });
+      began.Wait();
+      const rlimit none = {0, 0};
+      if (setrlimit(RLIMIT_NPROC, &none) != 0 || (getuid() == 0 && setuid(65534) != 0)) {
+         _exit(7);  // the limit is not for root, and some containers have no other user
+      }
+      GetThreadPool()->QueueWork([&] { ran.Report(); });
+      mayEnd.Report();
+      const bool hasRun = ran.Wait();
+      GetThisThread()->Sleep(10000);  // until the thread is idle
+      GetThreadPool()->QueueWork([&] { ran.Report(); });
+      _exit(hasRun && ran.Wait(2) ? 7 : 1);
+   };
+   EXPECT_EXIT(useOneThread(), testing::ExitedWithCode(7), "");
 }
