@@ -69,8 +69,9 @@ public:
               Version* version = nullptr, const boost::shared_ptr<std::string>& requestText = {},
               long long clockTolerance = 0);
 
-   // Finds the token with which the caller proved who it is, and verifies it and the request's signature.
-   // False, with a line in the log, when there is none or anything about it is wrong; `token` is empty then.
+   // Finds the token with which the caller proved who it is, and verifies it. If the token is for the holder
+   // of a key, the request must be signed with that key; any other token is good in everybody's hands. False,
+   // with a line in the log, when there is none or anything about it is wrong; `token` is empty then.
    bool FindSamlToken(const Lumarin::RefList<const Lumarin::Crypto::Certificate>& trusted,
                       boost::shared_ptr<const Quillet::SamlToken>& token);
 

@@ -31,6 +31,9 @@ class SamlToken;
 namespace TAVOR_PUBLIC Tavor {
 
 // The trusted token services of this process, none at first. Any thread may read and replace the list.
+//
+// Everybody to whom one of these has issued a certificate can make tokens, too. So list the services' own
+// certificates, not that of an authority which also serves others.
 void GetStsCertificates(Lumarin::RefList<const Lumarin::Crypto::Certificate>& out);
 void SetStsCertificates(const Lumarin::RefList<const Lumarin::Crypto::Certificate>& certificates);
 

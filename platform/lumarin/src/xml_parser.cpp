@@ -1,8 +1,8 @@
 #include <climits>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <type_traits>
-#include <unordered_map>
 #include <vector>
 
 #include <expat.h>
@@ -72,8 +72,8 @@ private:
    std::unique_ptr<xmlDoc, FreeDocument> _document;
    xmlNodePtr _parent;  // of what comes next
    int _depth = 0;
-   std::string _text;                                                     // comes in pieces
-   std::unordered_map<std::string, std::vector<xmlNsPtr>> _declarations;  // by prefix, the innermost last
+   std::string _text;                                                        // comes in pieces
+   std::map<std::string, std::vector<xmlNsPtr>, std::less<>> _declarations;  // by prefix, the innermost last
    const char* _refusal = nullptr;
 };
 
@@ -149,7 +149,7 @@ xmlNsPtr TreeBuilder::FindDeclaration(std::string_view prefix) const {
    if (prefix == "xml") {
       return xmlSearchNs(_document.get(), _parent, ToXml("xml"));
    }
-   auto found = _declarations.find(std::string(prefix));
+   auto found = _declarations.find(prefix);
    if (found == _declarations.end() || found->second.empty() || !found->second.back()->href[0]) {
       return nullptr;
    }
