@@ -1,6 +1,7 @@
 #include "saxLiteParser.h"
 
 #include <cstring>
+#include <random>
 
 #include <expat.h>
 #include <lumarin/exception.h>
@@ -56,7 +57,7 @@ SAXLiteParser::SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount)
      _maxElementCount(maxElementCount) {
    LUMARIN_ASSERT(bufferSize > 0, "bufferSize > 0", SOURCE);
    LUMARIN_ASSERT(_parser != nullptr, "_parser != __null", SOURCE);
-   Reset();
+   Prepare();
 }
 
 SAXLiteParser::~SAXLiteParser() {
@@ -65,6 +66,13 @@ SAXLiteParser::~SAXLiteParser() {
 
 void SAXLiteParser::Reset() {
    XML_ParserReset(_parser, nullptr);
+   Prepare();
+}
+
+void SAXLiteParser::Prepare() {
+   // Left to itself, each parser asks the system for a random number.
+   static const unsigned long hashSalt = std::random_device()() | 1;
+   XML_SetHashSalt(_parser, hashSalt);
    XML_SetUserData(_parser, this);
    XML_SetElementHandler(_parser, Callbacks::StartElement, Callbacks::EndElement);
    XML_SetCharacterDataHandler(_parser, Callbacks::Characters);

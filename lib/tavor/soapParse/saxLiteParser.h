@@ -71,6 +71,7 @@ private:
    struct Callbacks;  // where the XML library calls us
 
    void Reset();
+   void Prepare();
    void StartElement(const char* name, const char** attributes);
    void EndElement();
    void Characters(const char* data, int length);
