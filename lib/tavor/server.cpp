@@ -1,10 +1,7 @@
 #include <atomic>
-#include <deque>
-#include <vector>
 
 #include <lumarin/app.h>
 #include <lumarin/exception.h>
-#include <lumarin/lock.h>
 #include <lumarin/panic.h>
 
 #include <qadel/core/faults.h>
@@ -35,7 +32,7 @@ public:
    ~CurrentActivationScope() { SetCurrentActivation(nullptr); }
 };
 
-class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::System::LockableObjectImpl {
+class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::ObjectImpl {
 public:
    void Invoke(Activation* activation) override;
    void Invoke_Task(Activation* activation) override;
@@ -51,13 +48,11 @@ public:
 private:
    class ActivationResponder;
 
-   void ProcessActivations();
    bool FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out);
    void Call(Activation* activation, Lumarin::Ref<ManagedObject>& object);
 
    Lumarin::RefVector<ActivationValidator> _validators;
    Lumarin::RefVector<ActivationResponseFilter> _filters;
-   std::deque<Lumarin::Ref<Activation>> _activations;  // those that wait for a work item; under the lock
 };
 
 // Stands before an activation's own response, so that every outcome passes the filters.
@@ -129,26 +124,8 @@ void AdapterServerImpl::Invoke(Activation*) {
 }
 
 void AdapterServerImpl::Invoke_Task(Activation* activation) {
-   Lumarin::System::ScopedLock lock(this);
-   _activations.push_back(activation);
-   try {
-      Lumarin::System::GetThreadPool()->QueueWork(
-         Lumarin::MakeFunctor(this, &AdapterServerImpl::ProcessActivations));
-   } catch (...) {
-      _activations.pop_back();
-      throw;
-   }
-}
-
-void AdapterServerImpl::ProcessActivations() {
-   Lumarin::Ref<Activation> activation;
-   {
-      Lumarin::System::ScopedLock lock(this);
-      LUMARIN_ASSERT(!_activations.empty(), "_activations.size() > 0", SOURCE);
-      activation = _activations.front();
-      _activations.pop_front();
-   }
-   InvokeHere(activation);
+   Lumarin::System::GetThreadPool()->QueueWork(
+      Lumarin::MakeFunctor(this, &AdapterServerImpl::InvokeHere, Lumarin::Ref<Activation>(activation)));
 }
 
 // Whatever happens in here, the caller gets an answer.
