@@ -99,9 +99,8 @@ void RequestDispatcher::InvokeManagedMethod() {
    _parser = nullptr;
    _request = nullptr;
    ManagedMethod* method = _parsed.method;
-   if (_logger->IsEnabled(Logger::Trace))
-      LUMARIN_LOG(_logger, Logger::Trace, "Received soap request from [%1]: %2", GetPeerName(),
-                  method->GetName());
+   LUMARIN_LOG(_logger, Logger::Trace, "Received soap request from [%1]: %2", GetPeerName(),
+               method->GetName());
    try {
       _response->SetMethod(method, _parsed.plainName);
       Lumarin::Ref<Activation> activation(new Activation(_parsed.moRef, method, _parsed.arguments, _session,

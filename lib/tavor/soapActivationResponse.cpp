@@ -7,6 +7,7 @@
 #include <tavor/type.h>
 #include <tavor/version.h>
 #include "soapBinding.h"
+#include "writeRaw.h"
 
 namespace Tavor {
 namespace {
@@ -14,11 +15,6 @@ namespace {
 const char FAULT_START[] = "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
 const char DETAIL_START[] = "</faultstring><detail>";
 const char FAULT_END[] = "</detail></soapenv:Fault>";
-
-template<int size>
-void Write(Lumarin::Writer* writer, const char (&text)[size]) {
-   writer->Write(text, size - 1);
-}
 
 }  // namespace
 
@@ -56,14 +52,14 @@ void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
       type = GetVisibleType(fault);
    }
    _reply->BeginFaultReply();
-   Write(_reply, FAULT_START);
+   WriteRaw(_reply, FAULT_START);
    Lumarin::Xml::WriteText(_reply, fault->GetMsg());
-   Write(_reply, DETAIL_START);
+   WriteRaw(_reply, DETAIL_START);
    Lumarin::Ref<SerializationVisitor> visitor;
    CreateSoapSerializationVisitor(_reply, _version, _serverGuid.c_str(),
                                   (type->GetWsdlName() + "Fault").c_str(), 0, visitor);
    SerializeObj(fault, visitor, 0);
-   Write(_reply, FAULT_END);
+   WriteRaw(_reply, FAULT_END);
    _reply->EndFaultReply();
 }
 

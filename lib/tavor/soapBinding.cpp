@@ -12,6 +12,7 @@
 #include "soapDomReader.h"
 #include "soapText.h"
 #include "soapVisitor.h"
+#include "writeRaw.h"
 
 namespace Tavor {
 
@@ -29,10 +30,6 @@ const char* const SOURCE = "lib/tavor/soapBinding";
 const char THIS_TAG[] = "_this";
 const char PROPERTY_TAG[] = "prop";
 const std::string TASK_SUFFIX = "_Task";
-
-void Write(Lumarin::Writer* writer, const std::string& text) {
-   writer->Write(text.data(), static_cast<int>(text.size()));
-}
 
 std::string WithoutTaskSuffix(const std::string& name) {
    bool hasSuffix = Lumarin::StringUtil::EndsWith(name, TASK_SUFFIX);
@@ -185,9 +182,9 @@ void SoapBinding::SerializeRequest(ManagedMethod* method, MoRef* target, const L
 
    if (ManagedProperty* property = method->GetManagedProperty()) {
       text += std::string("<") + PROPERTY_TAG + ">" + property->GetName() + "</" + PROPERTY_TAG + ">";
-      Write(writer, text);
+      WriteRaw(writer, text);
    } else {
-      Write(writer, text);
+      WriteRaw(writer, text);
       Lumarin::RefVector<DataField> parameters;
       method->GetParameters(parameters);
       if (parameters.size() != args.size())
@@ -202,7 +199,7 @@ void SoapBinding::SerializeRequest(ManagedMethod* method, MoRef* target, const L
             SerializeDataField(parameters[i], args[i], visitor, 0);
       }
    }
-   Write(writer, "</" + tag + ">");
+   WriteRaw(writer, "</" + tag + ">");
    LUMARIN_LOG(_logger, Logger::Trace, "Sending soap request to [%1]: %2 {%3}", _peerName, method->GetName(),
                "");
 }
@@ -213,7 +210,7 @@ void SoapBinding::SerializeResponse(Lumarin::Writer* writer, ManagedMethod* meth
    if (result == nullptr && ((field != nullptr && !field->IsOptional()) || (method->IsTask() && !plainForm)))
       ThrowSystemError("Missing non-optional field");
    const std::string tag = GetReplyTag(method, plainForm);
-   Write(writer, "<" + tag + " xmlns=\"urn:" + _version->GetWsdlNamespace() + "\">");
+   WriteRaw(writer, "<" + tag + " xmlns=\"urn:" + _version->GetWsdlNamespace() + "\">");
    if (result != nullptr) {
       Lumarin::Ref<SerializationVisitor> visitor;
       CreateSoapSerializationVisitor(writer, _version, _serverGuid.c_str(), nullptr, F_WRAP_ROOT_FAULT,
@@ -221,7 +218,7 @@ void SoapBinding::SerializeResponse(Lumarin::Writer* writer, ManagedMethod* meth
       Lumarin::Ref<SoapReturnField> returnField(new SoapReturnField(method, plainForm));
       SerializeDataField(returnField, result, visitor, 0);
    }
-   Write(writer, "</" + tag + ">");
+   WriteRaw(writer, "</" + tag + ">");
    LUMARIN_LOG(_logger, Logger::Trace, "Sending response to [%1]: %2", _peerName, method->GetName());
 }
 

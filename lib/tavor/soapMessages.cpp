@@ -11,6 +11,7 @@
 #include "soapDomReader.h"
 #include "soapParse/documentReader.h"
 #include "soapUtil.h"
+#include "writeRaw.h"
 
 namespace Tavor {
 namespace {
@@ -29,11 +30,6 @@ const char ENVELOPE_START[] =
 const char BODY_START[] = "<soapenv:Body>\n";
 const char ENVELOPE_END[] = "\n</soapenv:Body>\n</soapenv:Envelope>";
 
-template<int size>
-void Write(Lumarin::Writer* writer, const char (&text)[size]) {
-   writer->Write(text, size - 1);
-}
-
 void FilterMissingFields(MissingFields& missing, ResultFilter* filter) {
    if (!missing.empty() && filter != nullptr)
       filter->FilterResult(nullptr, nullptr, missing, nullptr);
@@ -51,12 +47,12 @@ void SerializeSoapRequest(Lumarin::Writer* target, const std::string& peerName, 
    LUMARIN_ASSERT(logger != nullptr, "logger != __null", WRITER_SOURCE);
    LUMARIN_ASSERT(moRef != nullptr, "moRef != __null", WRITER_SOURCE);
    SoapBinding binding(version, logger, peerName, serverGuid);
-   Write(target, ENVELOPE_START);
+   WriteRaw(target, ENVELOPE_START);
    if (context != nullptr)
       SerializeRequestContextToSoap(context, version, target);
-   Write(target, BODY_START);
+   WriteRaw(target, BODY_START);
    binding.SerializeRequest(method, moRef, args, taskForm, target);
-   Write(target, ENVELOPE_END);
+   WriteRaw(target, ENVELOPE_END);
 }
 
 void SerializeSoapResponse(Lumarin::Writer* target, ManagedMethod* method, Version* version,
@@ -66,10 +62,10 @@ void SerializeSoapResponse(Lumarin::Writer* target, ManagedMethod* method, Versi
    LUMARIN_ASSERT(method != nullptr, "method != __null", WRITER_SOURCE);
    LUMARIN_ASSERT(version != nullptr, "version != __null", WRITER_SOURCE);
    LUMARIN_ASSERT(logger != nullptr, "logger != __null", WRITER_SOURCE);
-   Write(target, ENVELOPE_START);
-   Write(target, BODY_START);
+   WriteRaw(target, ENVELOPE_START);
+   WriteRaw(target, BODY_START);
    SoapBinding(version, logger, peerName, serverGuid).SerializeResponse(target, method, result, false);
-   Write(target, ENVELOPE_END);
+   WriteRaw(target, ENVELOPE_END);
 }
 
 void SerializeObjectToSoap(Any* value, Lumarin::Writer* writer, Version* version) {

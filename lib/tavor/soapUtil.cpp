@@ -4,6 +4,7 @@
 #include <set>
 
 #include <lumarin/exception.h>
+#include <lumarin/format.h>
 #include <lumarin/lock.h>
 #include <lumarin/panic.h>
 #include <quillet/saml_token.h>
@@ -13,21 +14,13 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "soapDomReader.h"
+#include "writeRaw.h"
+#include "wsSecurityNames.h"
 
 namespace Tavor {
 namespace {
 
 const char* const SOURCE = "lib/tavor/soapUtil";
-
-const char SECURITY_TAG[] =
-   "<wsse:Security"
-   " xmlns:wsse=\"http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-secext-1.0.xsd\""
-   " xmlns:wsse11=\"http://docs.oasis-open.org/wss/oasis-wss-wssecurity-secext-1.1.xsd\""
-   " xmlns:wsu=\"http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-utility-1.0.xsd\">";
-
-void Write(Lumarin::Writer* writer, const std::string& text) {
-   writer->Write(text.data(), static_cast<int>(text.size()));
-}
 
 bool IsNameCharacter(unsigned char c, bool isFirst) {
    if (c >= 128 || c == '_' || ('A' <= c && c <= 'Z') || ('a' <= c && c <= 'z'))
@@ -55,7 +48,10 @@ std::string FormatTimestamp(long long utcTime) {
 }
 
 std::string FormatSecurity(const AuthnInfo& info) {
-   std::string text = SECURITY_TAG + info.token->GetXml();
+   std::string text = Lumarin::MessageFormatter::ASPrint(
+      "<wsse:Security xmlns:wsse=\"%1\" xmlns:wsse11=\"%2\" xmlns:wsu=\"%3\">", WsSecurity::WSSE,
+      WsSecurity::WSSE11, WsSecurity::WSU);
+   text += info.token->GetXml();
    if (info.signingKey != nullptr) {
       const long long lifetime =
          info.requestLifetime == 0 ? RequestContext::DEFAULT_REQUEST_LIFETIME_SECONDS : info.requestLifetime;
@@ -83,7 +79,7 @@ void SerializeRequestContextToSoap(RequestContext* context, Version* version, Lu
    for (const std::string& key : keys)
       CheckElementName(key);
 
-   Write(writer, "<soapenv:Header>\n");
+   WriteRaw(writer, "<soapenv:Header>\n");
    for (const std::string& key : keys) {
       Lumarin::Ref<Any> value;
       context->LookupObjectNoLock(key, value);
@@ -93,8 +89,8 @@ void SerializeRequestContextToSoap(RequestContext* context, Version* version, Lu
       SerializeObj(value, visitor, 0);
    }
    if (info.token)
-      Write(writer, FormatSecurity(info));
-   Write(writer, "\n</soapenv:Header>\n");
+      WriteRaw(writer, FormatSecurity(info));
+   WriteRaw(writer, "\n</soapenv:Header>\n");
 }
 
 void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin::Ref<MethodFault>& out) {

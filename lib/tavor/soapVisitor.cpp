@@ -1,4 +1,5 @@
 #include "soapVisitor.h"
+#include "writeRaw.h"
 
 #include <charconv>
 
@@ -146,7 +147,7 @@ void SoapSerializationVisitor::End(Field*) {
 
 void SoapSerializationVisitor::Flush() {
    if (!_text.empty())
-      _writer->Write(_text.data(), static_cast<int>(_text.size()));
+      WriteRaw(_writer, _text);
    _text.clear();
 }
 

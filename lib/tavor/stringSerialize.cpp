@@ -1,4 +1,5 @@
 #include "stringSerialize.h"
+#include "writeRaw.h"
 
 #include <algorithm>
 
@@ -268,7 +269,7 @@ void SimpleTextVisitor::UnsetValue(Field* field) {
 }
 
 void SimpleTextVisitor::Emit(const std::string& text) {
-   _writer->Write(text.data(), static_cast<int>(text.size()));
+   WriteRaw(_writer, text);
 }
 void SimpleTextVisitor::EmitIndent() {
    if (!HasFlag(F_ONE_LINE))

@@ -2,6 +2,8 @@
 
 #include <lumarin/xml.h>
 
+#include "soapParse/soapNames.h"
+
 // What signed requests are made of, by name.
 
 namespace Tavor {
@@ -13,7 +15,7 @@ struct Name {
    operator Lumarin::Xml::QName() const { return {ns, local}; }
 };
 
-constexpr char SOAP[] = "http://schemas.xmlsoap.org/soap/envelope/";
+constexpr const char* SOAP = SoapParse::SOAP_ENVELOPE_NAMESPACE;
 constexpr char WSSE[] = "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-secext-1.0.xsd";
 constexpr char WSSE11[] = "http://docs.oasis-open.org/wss/oasis-wss-wssecurity-secext-1.1.xsd";
 constexpr char WSU[] = "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-utility-1.0.xsd";

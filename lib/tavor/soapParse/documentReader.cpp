@@ -370,7 +370,7 @@ bool ResponseDeserializer::DeserializeResponseBody(Lumarin::Reader* response, Ma
 }
 
 ObjectDeserializer::ObjectDeserializer() : DocumentReader(SoapParse::RESPONSE_BUFFER_SIZE) {
-   _parser.PredefineNamespaceName("xsi", "http://www.w3.org/2001/XMLSchema-instance");
+   _parser.PredefineNamespaceName("xsi", SoapParse::XSI_NAMESPACE);
 }
 
 bool ObjectDeserializer::DeserializeObject(Lumarin::Reader* reader, Type* type, Version* version,

@@ -24,19 +24,25 @@ const char* GetLocalPart(const char* name) {
 
 }  // namespace
 
+DataArrayBase& ObjectsInProgress::Get() {
+   if (_array == nullptr)
+      _type->CreateArrayInstance(_array);
+   return *_array.Get();
+}
+
+Lumarin::Ref<DataArrayBase> ObjectsInProgress::Take() {
+   Get();
+   return std::move(_array);
+}
+
 DataObjectContextHandler::DataObjectContextHandler(Version* version, Type* type, bool isArray,
                                                    MissingFields& missingFields,
                                                    TypedContextHandlerFactory* factory)
    : TypedContextHandler(version, type, isArray, missingFields),
      _factory(factory),
      _declaredType(Lumarin::NarrowToType<DataObjectType>(type)),
-     _currentType(_declaredType) {}
-
-DataArrayBase* DataObjectContextHandler::GetArray() {
-   if (_array == nullptr)
-      _declaredType->CreateArrayInstance(_array);
-   return _array;
-}
+     _currentType(_declaredType),
+     _array(_declaredType) {}
 
 bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error) {
    const char* name = GetLocalPart(value);
@@ -65,7 +71,7 @@ bool DataObjectContextHandler::StartContext(std::string&) {
    _currentType->CreateInstance(value);
    _value = static_cast<DataObject*>(value.Get());
    if (_isArray)
-      GetArray()->CheckedAppend(_value);
+      _array.Get().CheckedAppend(_value);
    return true;
 }
 
@@ -160,8 +166,7 @@ void DataObjectContextHandler::AbortContext(std::string& error) {
 
 void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray) {
-      out = GetArray();
-      _array = nullptr;
+      out = _array.Take();
    } else {
       out = _value;
       _currentType = _declaredType;
@@ -170,13 +175,9 @@ void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
 
 FaultContextHandler::FaultContextHandler(Version* version, Type* type, bool isArray,
                                          MissingFields& missingFields, TypedContextHandlerFactory* factory)
-   : TypedContextHandler(version, type, isArray, missingFields), _factory(factory) {}
-
-DataArrayBase* FaultContextHandler::GetArray() {
-   if (_array == nullptr)
-      Lumarin::NarrowToType<DataObjectType>(_type)->CreateArrayInstance(_array);
-   return _array;
-}
+   : TypedContextHandler(version, type, isArray, missingFields),
+     _factory(factory),
+     _array(Lumarin::NarrowToType<DataObjectType>(type)) {}
 
 ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, const char*,
                                                           const char* localName, std::string& error) {
@@ -212,7 +213,7 @@ bool FaultContextHandler::EndContext(std::string& error) {
       _value->SetMsg(Lumarin::NarrowToType<Primitive<std::string>>(message)->GetValue());
    }
    if (_isArray) {
-      GetArray()->CheckedAppend(_value);
+      _array.Get().CheckedAppend(_value);
       _value = nullptr;
    }
    _faultHandler.reset();
@@ -226,8 +227,7 @@ void FaultContextHandler::AbortContext(std::string& error) {
 
 void FaultContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray) {
-      out = GetArray();
-      _array = nullptr;
+      out = _array.Take();
    } else {
       out = _value;
    }

@@ -16,6 +16,19 @@
 namespace Tavor {
 namespace SoapParse {
 
+// An array of objects that a handler fills. Once taken, the next one begins.
+class ObjectsInProgress {
+public:
+   explicit ObjectsInProgress(DataObjectType* type) : _type(type) {}
+
+   DataArrayBase& Get();
+   Lumarin::Ref<DataArrayBase> Take();
+
+private:
+   DataObjectType* const _type;
+   Lumarin::Ref<DataArrayBase> _array;  // null until it is needed
+};
+
 // Reads a data object, or the items of an array of them. The elements come in the order of the properties. A
 // required property may be missing only if the version doesn't know it; it then goes into the list of missing
 // fields.
@@ -42,7 +55,6 @@ private:
       std::unique_ptr<TypedContextHandler> handler;  // made when first needed
    };
 
-   DataArrayBase* GetArray();
    void PrepareSlots();
    void StoreProperty();
    bool SkipProperty(std::string& error);
@@ -51,8 +63,8 @@ private:
    DataObjectType* const _declaredType;
    DataObjectType* _currentType;
    Lumarin::Ref<DataObject> _value;
-   Lumarin::Ref<DataArrayBase> _array;  // null until the first item
-   std::vector<Slot> _slots;            // one for each property of _slotsType
+   ObjectsInProgress _array;
+   std::vector<Slot> _slots;  // one for each property of _slotsType
    DataObjectType* _slotsType = nullptr;
    unsigned _next = 0;                      // the slot that is expected now,
    TypedContextHandler* _reader = nullptr;  // and its handler while it is read
@@ -71,11 +83,9 @@ public:
    void GetAny(Lumarin::Ref<Any>& out) override;
 
 private:
-   DataArrayBase* GetArray();
-
    TypedContextHandlerFactory* const _factory;
    Lumarin::Ref<MethodFault> _value;
-   Lumarin::Ref<DataArrayBase> _array;  // null until the first item
+   ObjectsInProgress _array;
    std::unique_ptr<TypedContextHandler> _faultHandler;
    std::unique_ptr<TypedContextHandler> _messageHandler;
 };

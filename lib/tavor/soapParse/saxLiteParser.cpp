@@ -8,6 +8,8 @@
 #include <lumarin/format.h>
 #include <lumarin/panic.h>
 
+#include "soapNames.h"
+
 namespace Tavor {
 namespace SoapParse {
 namespace {
@@ -15,7 +17,6 @@ namespace {
 using Lumarin::MessageFormatter;
 
 const char* const SOURCE = "lib/tavor/soapParse/saxLiteParser";
-const char XSI_NAMESPACE[] = "http://www.w3.org/2001/XMLSchema-instance";
 
 // The prefix that an attribute declares: "" for the default namespace, null for an ordinary attribute.
 const char* GetDeclaredPrefix(const char* attribute) {

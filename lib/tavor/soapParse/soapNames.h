@@ -6,6 +6,7 @@ namespace Tavor {
 namespace SoapParse {
 
 const char SOAP_ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope/";
+const char XSI_NAMESPACE[] = "http://www.w3.org/2001/XMLSchema-instance";
 
 inline bool IsSoapElement(const char* namespaceUri, const char* localName, const char* expectedName) {
    return std::strcmp(localName, expectedName) == 0 &&
