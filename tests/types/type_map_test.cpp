@@ -136,7 +136,6 @@ TEST(TypeMapTest, ATypeWithAnUnknownBaseIsRefused) {
 }
 
 TEST(TypeMapDeathTest, StaticTypesAreAddedBeforeTheFirstLookUp) {
-   GTEST_FLAG_SET(death_test_style, "threadsafe");
    TypeImpl late("host.Late", "HostLate", Type::KIND_STRING, GetVersionMap()->GetVersion(VERSION));
    GetTypeMap()->GetType("int");
    EXPECT_DEATH(GetTypeMap()->AddType(&late), "!_readOnly");
