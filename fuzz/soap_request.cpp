@@ -11,7 +11,7 @@
 
 #include <tavor/server.h>
 #include <tavor/soapSerialize.h>
-#include "tavor/soapRequestHandler.h"
+#include "tavor/server/soapRequestHandler.h"
 
 namespace {
 

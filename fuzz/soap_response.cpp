@@ -11,7 +11,7 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
-#include "tavor/soapParse/documentReader.h"
+#include "tavor/soap/parse/documentReader.h"
 
 namespace {
 

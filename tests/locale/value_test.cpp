@@ -2,7 +2,7 @@
 #include <climits>
 
 #include "locale_fixture.h"
-#include "tavor/localeImpl.h"
+#include "tavor/locale/localeImpl.h"
 
 using testing::ElementsAre;
 

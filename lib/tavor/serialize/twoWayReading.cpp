@@ -1,0 +1,396 @@
+// The reading walk for visitors that work in both directions.
+
+#include <tavor/serializeVisitor.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+#include <stdexcept>
+
+#include <lumarin/exception.h>
+
+#include <tavor/fault.h>
+#include <tavor/managedType.h>
+#include <tavor/version.h>
+#include "tavor/types/kinds.h"
+#include "twoWayWalk.h"
+#include "valueDepth.h"
+
+namespace Tavor {
+namespace {
+
+// Counts come from outside: no array has more items, and room is made for as many as this at once.
+const int MAX_ARRAY_LENGTH = 10000000;
+const int MAX_RESERVE = 4096;
+
+// A short text must not become a huge value: so many items of arrays may be absent, and a value may have so
+// many parts more than were read.
+const int MAX_UNREAD_PARTS = 100000;
+
+class Deserializer {
+public:
+   Deserializer(SerializeVisitor* visitor, Version* version) : _visitor(visitor), _version(version) {}
+
+   MissingFields& GetMissingFields() { return _missingFields; }
+
+   void ReadRoot(Type* type, Lumarin::Ref<Any>& result) {
+      RefuseAny(type);
+      ReadValue(Referrer(), type, result);
+      if (_hasSharedObjects)
+         CountParts(result);
+   }
+
+private:
+   void ReadValue(Referrer referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
+      ValueDepth level(_depth);
+      _partsRead++;
+      Type* type = GetCompatible(declaredType, _version);
+      switch (Type::Kind kind = type->GetKind()) {
+         case Type::KIND_ANY: ReadAny(referrer, result); break;
+         case Type::KIND_ENUM: {
+            std::string tag;
+            if (ReadPrimitive(referrer, tag))
+               ConvertTag(type, referrer, [&](EnumType* enumType) { enumType->StringToEnum(tag, result); });
+            break;
+         }
+         case Type::KIND_DATA_OBJECT:
+         case Type::KIND_FAULT:
+            ReadObject(referrer, Lumarin::NarrowToType<DataObjectType>(type), false, result);
+            break;
+         case Type::KIND_MANAGED_OBJECT: ReadReference(referrer, result); break;
+         case Type::KIND_ARRAY:
+            ReadArray(referrer, Lumarin::NarrowToType<ArrayType>(type)->GetItemType(), result);
+            break;
+         default:
+            VisitPrimitiveKind(kind, [&](auto row) {
+               typename decltype(row)::Value value = {};
+               bool set = ReadPrimitive(referrer, value);
+               result = set ? new Primitive<typename decltype(row)::Value>(value) : nullptr;
+            });
+      }
+   }
+
+   template<class T>
+   bool ReadPrimitive(Referrer& referrer, T& value) {
+      bool set = false;
+      _visitor->Value(&referrer, AsStored(value), set);
+      return set;
+   }
+
+   template<class Convert>
+   void ConvertTag(Type* type, const Referrer& referrer, Convert convert) {
+      try {
+         convert(Lumarin::NarrowToType<EnumType>(type));
+      } catch (const Lumarin::InvalidArgumentException&) {
+         FailAsMissing(type, referrer);
+      }
+   }
+
+   void ReadAny(Referrer& referrer, Lumarin::Ref<Any>& result) {
+      Type* type = nullptr;
+      bool set = false;
+      _visitor->BeginAny(&referrer, &type, set);
+      if (set) {
+         RefuseAny(type);
+         ReadValue(Referrer(), type, result);
+      }
+      _visitor->EndAny(&referrer, type);
+   }
+
+   void ReadReference(Referrer& referrer, Lumarin::Ref<Any>& result) {
+      std::string typeName, moId;
+      bool set = false;
+      result = nullptr;
+      _visitor->Value(&referrer, typeName, moId, set);
+      if (!set || (typeName.empty() && moId.empty()))
+         return;
+      ManagedObjectType* type = dynamic_cast<ManagedObjectType*>(GetTypeMap()->GetType(typeName));
+      if (type == nullptr)
+         ThrowInvalidType(typeName);
+      result = new MoRef(type, moId);
+   }
+
+   void ReadObject(Referrer& referrer, DataObjectType* declaredType, bool isLinkable,
+                   Lumarin::Ref<Any>& result) {
+      DataObjectType* type = Lumarin::NarrowToType<DataObjectType>(GetCompatible(declaredType, _version));
+      bool set = false;
+      _visitor->BeginDataObject(&referrer, &type, set);
+      if (!type->IsA(declaredType))
+         throw Lumarin::TypeMismatchException(declaredType->GetName());
+      result = nullptr;
+      if (set && isLinkable)
+         ReadLinkableObject(referrer, type, result);
+      else if (set)
+         ReadNewObject(referrer, type, result);
+      _visitor->EndDataObject(&referrer, type);
+   }
+
+   void ReadNewObject(const Referrer& place, DataObjectType* type, Lumarin::Ref<Any>& result) {
+      type->CreateInstance(result);
+      ReadProperties(place, type, Lumarin::NarrowToType<DataObject>(result), nullptr);
+   }
+
+   // The key comes first. One object stands for all places that have its type and key, and each adds to it.
+   void ReadLinkableObject(const Referrer& place, DataObjectType* type, Lumarin::Ref<Any>& result) {
+      ValueDepth level(_depth);
+      _partsRead++;
+      std::string key;
+      ReadRequiredPrimitive(type->GetProperty("key"), "key", key);
+      if (key.empty())
+         throw Lumarin::NotInitializedException(GetType<std::string>()->GetName(), "key");
+      const std::string name = type->GetName() + ":" + key;
+      Lumarin::Ref<DataObject>& object = _linkables[name];
+      if (object != nullptr) {
+         _hasSharedObjects = true;
+      } else {
+         type->CreateInstance(result);
+         object = Lumarin::NarrowToType<DataObject>(result);
+      }
+      result = object;
+      // Inside itself it would hold itself, and never end.
+      if (!_openLinkables.insert(name).second)
+         throw Lumarin::InvalidArgumentException("linkable object inside itself: " + name);
+      ReadProperties(place, type, object, &key);
+      _openLinkables.erase(name);
+   }
+
+   // `place` is where the object sits.
+   void ReadProperties(const Referrer& place, DataObjectType* type, DataObject* object,
+                       const std::string* linkableKey) {
+      for (DataProperty* property : type->GetProperties()) {
+         if (_version != nullptr && !property->IsVisible(_version)) {
+            if (!property->IsOptional())
+               _missingFields.push_back({property, object});
+            continue;
+         }
+         bool isKey = linkableKey != nullptr && property->GetName() == "key" && !property->IsStringLink() &&
+                      property->GetType()->GetKind() == Type::KIND_STRING;
+         if (isKey)
+            property->SetString(object, *linkableKey);
+         else
+            ReadProperty(place, property, object);
+      }
+      if (type->GetKind() == Type::KIND_FAULT) {
+         std::string message;
+         Referrer referrer("msg");
+         ReadPrimitive(referrer, message);
+         Lumarin::NarrowToType<MethodFault>(object)->SetMsg(message);
+      }
+   }
+
+   // `property` may be null for a value that no property declares.
+   template<class T>
+   bool ReadRequiredPrimitive(DataProperty* property, const std::string& name, T& value) {
+      Referrer referrer(name);
+      bool set = ReadPrimitive(referrer, value);
+      if (!set && property != nullptr && !property->IsOptional())
+         throw Lumarin::NotInitializedException(property->GetType()->GetName(), name);
+      return set;
+   }
+
+   void ReadProperty(const Referrer& place, DataProperty* property, DataObject* object) {
+      const std::string& name = property->GetName();
+      Type* type = property->GetType();
+      Type::Kind kind = type->GetKind();
+      Referrer referrer(name);
+      if (kind == Type::KIND_STRING && property->IsStringLink()) {
+         std::string key;
+         if (ReadLink(referrer, Lumarin::NarrowToType<DataObjectType>(property->GetStringLinkType()), key))
+            property->SetString(object, key);
+      } else if (kind == Type::KIND_ENUM) {
+         std::string tag;
+         if (ReadRequiredPrimitive(property, name, tag))
+            ConvertTag(type, referrer, [&](EnumType*) { property->SetEnum(object, tag); });
+      } else if (IsPrimitiveKind(kind)) {
+         VisitPrimitiveKind(kind, [&](auto row) {
+            typename decltype(row)::Value value = {};
+            if (ReadRequiredPrimitive(property, name, value))
+               row.Set(property, object, value);
+         });
+      } else {
+         ReadObjectProperty(place, referrer, property, object);
+      }
+   }
+
+   void ReadObjectProperty(const Referrer& place, Referrer& referrer, DataProperty* property,
+                           DataObject* object) {
+      Type* type = property->GetType();
+      Type::Kind kind = type->GetKind();
+      bool isArray = kind == Type::KIND_ARRAY;
+      Lumarin::Ref<Any> value;
+      if (isArray && property->IsStringLink()) {
+         ReadLinks(referrer, Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
+                   value);
+      } else if (isArray && property->IsLinkable()) {
+         ReadLinkables(referrer, Lumarin::NarrowToType<ArrayType>(type)->GetItemType(), value);
+      } else if (kind == Type::KIND_DATA_OBJECT && property->IsLinkable()) {
+         ReadObject(referrer, Lumarin::NarrowToType<DataObjectType>(type), true, value);
+      } else {
+         // Faults and references stand in the store as what an any holds.
+         bool isTyped = isArray || kind == Type::KIND_DATA_OBJECT;
+         ReadValue(referrer, isTyped ? type : GetType<Any>(), value);
+         if (value == nullptr && !property->IsOptional())
+            FailAsMissing(type, place);
+      }
+      property->SetObject(object, value);
+   }
+
+   int BeginArray(Referrer& referrer, Type* itemType) {
+      int count = 0;
+      _visitor->BeginArray(&referrer, itemType, count);
+      if (count < 0)
+         throw std::length_error("array length " + std::to_string(count));
+      if (count > MAX_ARRAY_LENGTH)
+         throw Lumarin::InvalidArgumentException("array length " + std::to_string(count));
+      return count;
+   }
+
+   void CheckItem(bool isPresent) {
+      if (!isPresent && ++_absentItems > MAX_UNREAD_PARTS)
+         throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_UNREAD_PARTS) +
+                                                 " items of arrays are absent");
+   }
+
+   void ReadArray(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
+      itemType = GetCompatible(itemType, _version);
+      Type::Kind kind = itemType->GetKind();
+      if (kind == Type::KIND_ENUM) {
+         Lumarin::Ref<Array<std::string>> tags = ReadPrimitiveItems<std::string>(referrer, itemType);
+         ConvertTag(itemType, referrer, [&](EnumType* type) { type->StringArrayToEnumArray(tags, result); });
+      } else if (IsPrimitiveKind(kind)) {
+         VisitPrimitiveKind(kind, [&](auto row) {
+            result = ReadPrimitiveItems<typename decltype(row)::Value>(referrer, itemType);
+         });
+      } else {
+         ReadItems(referrer, itemType, result,
+                   [&](int i, Lumarin::Ref<Any>& element) { ReadValue(Referrer(i), itemType, element); });
+      }
+   }
+
+   template<class T>
+   Lumarin::Ref<Array<T>> ReadPrimitiveItems(Referrer& referrer, Type* itemType) {
+      int count = BeginArray(referrer, itemType);
+      Lumarin::Ref<Array<T>> array = new Array<T>();
+      array->Reserve(std::min(count, MAX_RESERVE));
+      for (int i = 0; i < count; i++) {
+         Referrer item(i);
+         T value = {};
+         CheckItem(ReadPrimitive(item, value));
+         array->Append(value);
+      }
+      _visitor->EndArray(&referrer, itemType);
+      return array;
+   }
+
+   template<class ReadItem>
+   void ReadItems(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result, ReadItem readItem) {
+      int count = BeginArray(referrer, itemType);
+      Lumarin::Ref<Any> value;
+      itemType->GetArrayType()->CreateInstance(value);  // throws for arrays of arrays
+      DataArrayBase* array = Lumarin::NarrowToType<DataArrayBase>(value);
+      array->Reserve(std::min(count, MAX_RESERVE));
+      for (int i = 0; i < count; i++) {
+         Lumarin::Ref<Any> element;
+         readItem(i, element);
+         CheckItem(element != nullptr);
+         array->CheckedAppend(element);
+      }
+      result = value;
+      _visitor->EndArray(&referrer, itemType);
+   }
+
+   void ReadLinkables(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
+      ValueDepth level(_depth);
+      _partsRead++;
+      ReadItems(referrer, itemType, result, [&](int i, Lumarin::Ref<Any>& element) {
+         Referrer item(i);
+         ReadObject(item, Lumarin::NarrowToType<DataObjectType>(itemType), true, element);
+      });
+   }
+
+   // Whether a link is stored. Its key is not looked up.
+   bool ReadLink(Referrer& referrer, DataObjectType* declaredType, std::string& key) {
+      std::string typeName;
+      bool set = false;
+      _visitor->ValueLink(&referrer, typeName, key, set);
+      if (!set || (typeName.empty() && key.empty()))
+         return false;
+      DataObjectType* type = dynamic_cast<DataObjectType*>(GetTypeMap()->GetType(typeName));
+      if (type == nullptr)
+         ThrowInvalidType(typeName);
+      if (!type->IsA(declaredType))
+         throw Lumarin::TypeMismatchException(typeName);
+      return true;
+   }
+
+   void ReadLinks(Referrer& referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
+      DataObjectType* itemType = Lumarin::NarrowToType<DataObjectType>(GetCompatible(declaredType, _version));
+      int count = BeginArray(referrer, itemType);
+      Lumarin::Ref<Array<std::string>> keys = new Array<std::string>();
+      keys->Reserve(std::min(count, MAX_RESERVE));
+      std::string key;
+      for (int i = 0; i < count; i++) {
+         Referrer item(i);
+         if (!ReadLink(item, itemType, key))
+            FailAsMissing(itemType, referrer);
+         keys->Append(key);
+      }
+      _visitor->EndArray(&referrer, itemType);
+      result = keys;
+   }
+
+   // "anyType" is a name that can be looked up, but no value has that type.
+   static void RefuseAny(Type* type) {
+      if (type->GetKind() == Type::KIND_ANY)
+         throw Lumarin::TypeMismatchException(type->GetName());
+   }
+
+   // Whoever walks the value meets a shared object in each of its places, and those within it again and
+   // again. What a writer wrote has no more parts than were read; a forged text could have endlessly many.
+   void CountParts(Any* value) {
+      ValueDepth level(_depth);
+      if (++_partsFound > _partsRead + MAX_UNREAD_PARTS)
+         throw Lumarin::InvalidArgumentException("linkable objects in too many places");
+      if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
+         for (int i = 0; i < array->GetLength(); i++)
+            if (Any* item = array->GetAt(i))
+               CountParts(item);
+      } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
+         for (DataProperty* property : object->_GetDataType()->GetProperties()) {
+            Lumarin::Ref<Any> part;
+            if (!IsPrimitiveKind(property->GetType()->GetKind()) && property->IsSet(object))
+               property->GetObject(object, part);
+            if (part != nullptr)
+               CountParts(part);
+         }
+      }
+   }
+
+   SerializeVisitor* const _visitor;
+   const Lumarin::Ref<Version> _version;
+   std::map<std::string, Lumarin::Ref<DataObject>> _linkables;  // by type and key
+   std::set<std::string> _openLinkables;                        // those being read
+   MissingFields _missingFields;
+   int _depth = 0;
+   int _absentItems = 0;
+   bool _hasSharedObjects = false;
+   long long _partsRead = 0;
+   long long _partsFound = 0;
+};
+
+}  // namespace
+
+void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, ResultFilter* filter,
+                       Version* version) {
+   Deserializer deserializer(visitor, version);
+   Type* type = nullptr;
+   bool set = false;
+   visitor->Begin(false, &type, set);
+   if (set)
+      deserializer.ReadRoot(type, result);
+   visitor->End(false, type);
+   if (filter != nullptr && !deserializer.GetMissingFields().empty())
+      filter->FilterResult(nullptr, nullptr, deserializer.GetMissingFields(), nullptr);
+}
+
+}  // namespace Tavor

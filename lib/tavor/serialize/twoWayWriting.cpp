@@ -1,0 +1,243 @@
+// The writing walk for visitors that work in both directions.
+
+#include <tavor/serializeVisitor.h>
+
+#include <lumarin/exception.h>
+#include <lumarin/panic.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/managedType.h>
+#include <tavor/version.h>
+#include "tavor/types/kinds.h"
+#include "twoWayWalk.h"
+
+namespace Tavor {
+namespace {
+
+// Flag of a walk: a required array without a value is passed over.
+const int SKIP_UNSET_ARRAYS = 1;
+
+class Serializer {
+public:
+   Serializer(SerializeVisitor* visitor, Version* version, int flags)
+      : _visitor(visitor), _version(version), _flags(flags) {}
+
+   void WriteValue(Referrer referrer, Type* type, Any* value) {
+      type = GetCompatible(type, _version);
+      switch (Type::Kind kind = type->GetKind()) {
+         case Type::KIND_ANY: WriteAny(referrer, value); break;
+         case Type::KIND_ENUM: WriteEnum(referrer, Lumarin::NarrowToType<EnumType>(type), value); break;
+         case Type::KIND_DATA_OBJECT:
+         case Type::KIND_FAULT:
+            WriteObject(referrer, Lumarin::NarrowToType<DataObjectType>(type), value);
+            break;
+         case Type::KIND_MANAGED_OBJECT: WriteReference(referrer, value); break;
+         case Type::KIND_ARRAY:
+            WriteArray(referrer, Lumarin::NarrowToType<ArrayType>(type)->GetItemType(), value);
+            break;
+         default:
+            VisitPrimitiveKind(kind, [&](auto row) {
+               typedef typename decltype(row)::Value T;
+               WritePrimitive(referrer, Lumarin::NarrowToType<Primitive<T>>(value)->GetValue(), true);
+            });
+      }
+   }
+
+private:
+   // By value: the visitor gets a copy that it may change.
+   template<class T>
+   void WritePrimitive(Referrer& referrer, T value, bool set) {
+      _visitor->Value(&referrer, AsStored(value), set);
+   }
+
+   void WriteAny(Referrer& referrer, Any* value) {
+      bool set = value != nullptr;
+      Type* type = set ? GetCompatible(value->_GetType(), _version) : nullptr;
+      _visitor->BeginAny(&referrer, &type, set);
+      if (set)
+         WriteValue(Referrer(), type, value);
+      _visitor->EndAny(&referrer, type);
+   }
+
+   void WriteEnum(Referrer& referrer, EnumType* type, Any* value) {
+      std::string tag;
+      try {
+         tag = type->EnumToString(value);
+      } catch (const Lumarin::InvalidArgumentException&) {
+         FailAsMissing(type, referrer);
+      }
+      WritePrimitive(referrer, tag, true);
+   }
+
+   void WriteReference(Referrer& referrer, Any* value) {
+      std::string typeName, moId;
+      bool set = value != nullptr;
+      if (set) {
+         MoRef* reference = Lumarin::NarrowToType<MoRef>(value);
+         typeName = GetCompatible(reference->GetMoType(), _version)->GetName();
+         moId = reference->GetId();
+      }
+      _visitor->Value(&referrer, typeName, moId, set);
+   }
+
+   void WriteObject(Referrer& referrer, DataObjectType* declaredType, Any* value) {
+      bool set = value != nullptr;
+      Type* dynamicType = set ? value->_GetType() : declaredType;
+      DataObjectType* type = Lumarin::NarrowToType<DataObjectType>(GetCompatible(dynamicType, _version));
+      if (!type->IsA(declaredType))
+         ThrowInvalidType(declaredType->GetName());
+      Lumarin::Ref<DataObject> object = Lumarin::NarrowToType<DataObject>(value);
+      _visitor->BeginDataObject(&referrer, &type, set);
+      if (set) {
+         for (DataProperty* property : type->GetProperties())
+            if (_version == nullptr || property->IsVisible(_version))
+               WriteProperty(property, object);
+         if (type->GetKind() == Type::KIND_FAULT) {
+            Referrer message("msg");
+            WritePrimitive(message, Lumarin::NarrowToType<MethodFault>(value)->GetMsg(), true);
+         }
+      }
+      _visitor->EndDataObject(&referrer, type);
+   }
+
+   void WriteProperty(DataProperty* property, DataObject* object) {
+      Type* type = property->GetType();
+      Type::Kind kind = type->GetKind();
+      bool isArray = kind == Type::KIND_ARRAY;
+      bool set = property->IsSet(object);
+      Referrer referrer(property->GetName());
+      if (!set) {
+         if (!property->IsOptional() && !(isArray && (_flags & SKIP_UNSET_ARRAYS)))
+            throw Lumarin::NotInitializedException(type->GetName(), property->GetName());
+         if (isArray)
+            return;
+      }
+      if (kind == Type::KIND_ENUM) {
+         WritePrimitive(referrer, set ? property->GetEnum(object) : std::string(), set);
+      } else if (kind == Type::KIND_STRING && (property->IsStringLink() || property->IsSecret())) {
+         std::string text = set ? property->GetString(object) : std::string();
+         if (!property->IsStringLink())
+            _visitor->ValueSecret(&referrer, text, set);
+         else if (set)
+            WriteLink(referrer, property->GetStringLinkType(), text);
+      } else if (IsPrimitiveKind(kind)) {
+         VisitPrimitiveKind(kind, [&](auto row) {
+            typedef typename decltype(row)::Value T;
+            WritePrimitive(referrer, set ? T(row.Get(property, object)) : T(), set);
+         });
+      } else {
+         Lumarin::Ref<Any> value;
+         if (set)
+            property->GetObject(object, value);
+         if (isArray && property->IsStringLink())
+            WriteLinks(referrer,
+                       Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
+                       Lumarin::NarrowToType<Array<std::string>>(value));
+         else
+            WriteValue(referrer, type, value);
+      }
+   }
+
+   void WriteLink(Referrer referrer, Type* type, std::string key) {
+      std::string typeName = type->GetName();
+      bool set = true;
+      _visitor->ValueLink(&referrer, typeName, key, set);
+   }
+
+   void WriteLinks(Referrer& referrer, Type* type, Array<std::string>* keys) {
+      Type* visibleType = GetCompatible(type, _version);
+      int length = keys->GetLength();
+      _visitor->BeginArray(&referrer, visibleType, length);
+      for (int i = 0; i < length; i++)
+         WriteLink(Referrer(i), visibleType, keys->GetAt(i));
+      _visitor->EndArray(&referrer, type);
+   }
+
+   void WriteArray(Referrer& referrer, Type* itemType, Any* value) {
+      if (value == nullptr) {
+         if (_flags & SKIP_UNSET_ARRAYS)
+            return;
+         FailAsMissing(itemType->GetArrayType(), referrer);
+      }
+      Type::Kind kind = itemType->GetKind();
+      if (kind == Type::KIND_ENUM) {
+         Lumarin::Ref<Array<std::string>> tags;
+         try {
+            Lumarin::NarrowToType<EnumType>(itemType)->EnumArrayToStringArray(value, tags);
+         } catch (const Lumarin::InvalidArgumentException&) {
+            FailAsMissing(itemType, referrer);
+         }
+         WritePrimitiveItems(referrer, itemType, tags.Get());
+      } else if (IsPrimitiveKind(kind)) {
+         VisitPrimitiveKind(kind, [&](auto row) {
+            WritePrimitiveItems(referrer, itemType,
+                                Lumarin::NarrowToType<Array<typename decltype(row)::Value>>(value));
+         });
+      } else {
+         Lumarin::Ref<DataArrayBase> array = Lumarin::NarrowToType<DataArrayBase>(value);
+         itemType = GetCompatible(itemType, _version);
+         int length = array->GetLength();
+         _visitor->BeginArray(&referrer, itemType, length);
+         for (int i = 0; i < length; i++)
+            WriteValue(Referrer(i), itemType, array->GetAt(i));
+         _visitor->EndArray(&referrer, itemType);
+      }
+   }
+
+   template<class T>
+   void WritePrimitiveItems(Referrer& referrer, Type* itemType, Array<T>* array) {
+      int length = array->GetLength();
+      _visitor->BeginArray(&referrer, itemType, length);
+      for (int i = 0; i < length; i++) {
+         Referrer item(i);
+         WritePrimitive<T>(item, array->GetAt(i), true);
+      }
+      _visitor->EndArray(&referrer, itemType);
+   }
+
+   SerializeVisitor* const _visitor;
+   const Lumarin::Ref<Version> _version;
+   const int _flags;
+};
+
+}  // namespace
+
+const std::string& Referrer::GetName() const {
+   LUMARIN_ASSERT(_type == STRUCTURE, "_type == STRUCTURE", "lib/tavor/serializeVisitor");
+   return _name;
+}
+
+Type* GetCompatible(Type* type, Version* version) {
+   if (type == nullptr)
+      return nullptr;
+   Type* compatible = GetCompatibleType(type, version);
+   if (compatible == nullptr)
+      throw Lumarin::TypeMismatchException(type->GetName());
+   return compatible;
+}
+
+void ThrowInvalidType(const std::string& typeName) {
+   throw Fault::InvalidType::Exception(new Fault::InvalidType(Lumarin::Optional<PropertyPath>(typeName)));
+}
+
+void FailAsMissing(Type* type, const Referrer& referrer) {
+   bool isField = referrer.GetKind() == Referrer::STRUCTURE;
+   throw Lumarin::NotInitializedException(type->GetName(), isField ? referrer.GetName() : std::string());
+}
+
+void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version, int flags) {
+   if (value == nullptr)
+      return;
+   Serializer serializer(visitor, version, flags);
+   Type* type = GetCompatible(value->_GetType(), version);
+   bool set = true;
+   visitor->Begin(true, &type, set);
+   serializer.WriteValue(Referrer(), type, value);
+   visitor->End(true, type);
+}
+
+void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version) {
+   SerializeObject(value, visitor, version, 0);
+}
+
+}  // namespace Tavor

@@ -1,0 +1,83 @@
+#include "soapActivationResponse.h"
+
+#include <lumarin/xml.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/soapSerialize.h>
+#include <tavor/type.h>
+#include <tavor/version.h>
+#include "tavor/soap/binding.h"
+#include "tavor/serialize/writeRaw.h"
+
+namespace Tavor {
+namespace {
+
+const char FAULT_START[] = "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
+const char DETAIL_START[] = "</faultstring><detail>";
+const char FAULT_END[] = "</detail></soapenv:Fault>";
+
+}  // namespace
+
+SoapActivationResponseImpl::SoapActivationResponseImpl(Version* version, Lumarin::Soap::Reply* reply,
+                                                       Lumarin::Service::Logger* logger,
+                                                       Lumarin::Session* session,
+                                                       RequestContext* requestContext,
+                                                       const std::string& serverGuid)
+   : _reply(reply),
+     _logger(logger),
+     _version(version),
+     _session(session),
+     _requestContext(requestContext),
+     _serverGuid(serverGuid) {}
+
+void SoapActivationResponseImpl::SetMethod(ManagedMethod* method, bool plainForm) {
+   _method = method;
+   _plainForm = plainForm;
+}
+
+void SoapActivationResponseImpl::SetDone(Any* result) {
+   SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);
+   _reply->EndReply();
+}
+
+void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
+   Lumarin::Ref<MethodFault> fault(thrown);  // perhaps the only one
+   DataObjectType* type = GetVisibleType(fault);
+   if (!MaySend(type)) {
+      LUMARIN_LOG(_logger, Lumarin::Service::Logger::Error, "Method %1 threw undeclared fault of type %2",
+                  _method == nullptr ? "Unknown" : _method->GetFullyQualifiedName(), type->GetName());
+      const std::string thrownType = fault->_GetType()->GetName();
+      fault = new Fault::SystemError("Invalid fault");
+      fault->SetMsg(thrownType);
+      type = GetVisibleType(fault);
+   }
+   _reply->BeginFaultReply();
+   WriteRaw(_reply, FAULT_START);
+   Lumarin::Xml::WriteText(_reply, fault->GetMsg());
+   WriteRaw(_reply, DETAIL_START);
+   Lumarin::Ref<SerializationVisitor> visitor;
+   CreateSoapSerializationVisitor(_reply, _version, _serverGuid.c_str(),
+                                  (type->GetWsdlName() + "Fault").c_str(), 0, visitor);
+   SerializeObj(fault, visitor, 0);
+   WriteRaw(_reply, FAULT_END);
+   _reply->EndFaultReply();
+}
+
+// The fault's type, or its nearest base that the client knows.
+DataObjectType* SoapActivationResponseImpl::GetVisibleType(MethodFault* fault) const {
+   return Lumarin::NarrowToType<DataObjectType>(GetCompatibleType(fault->_GetDataType(), _version));
+}
+
+bool SoapActivationResponseImpl::MaySend(DataObjectType* faultType) const {
+   if (faultType->IsA(GetDoType<RuntimeFault>()))
+      return true;
+   Lumarin::RefVector<DataObjectType> declared;
+   if (_method != nullptr)
+      _method->GetFaults(declared);
+   for (const Lumarin::Ref<DataObjectType>& type : declared)
+      if (faultType->IsA(type))
+         return true;
+   return false;
+}
+
+}  // namespace Tavor

@@ -1,0 +1,396 @@
+#include "documentReader.h"
+
+#include <cstring>
+#include <memory>
+
+#include <lumarin/exception.h>
+#include <lumarin/format.h>
+#include <lumarin/panic.h>
+#include <lumarin/xml.h>
+
+#include <tavor/managedType.h>
+#include <tavor/version.h>
+#include "tavor/soap/binding.h"
+#include "queryHandlers.h"
+#include "tavor/soap/names.h"
+
+namespace Tavor {
+
+using Lumarin::MessageFormatter;
+
+namespace SoapParse {
+namespace {
+
+const char* const SOURCE = "lib/tavor/soapParse/documentReader";
+
+// Values and handlers are released one inside the other: a document may not nest them without end.
+const int MAX_DEPTH = 1000;
+const int RESPONSE_BUFFER_SIZE = 8172;
+const int FIELD_BUFFER_SIZE = 16384;
+
+const char URN[] = "urn:";
+
+// The handler for the elements "returnval" of a reply: one for each item of an array.
+class ReturnValueHandler : public ContextHandler {
+public:
+   ReturnValueHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
+                      MissingFields& missingFields)
+      : _version(version),
+        _result(result),
+        _field(method->GetResult()),
+        _isFetch(method->GetManagedProperty() != nullptr),
+        _missingFields(missingFields) {
+      if (method->IsTask())
+         _type = method->GetTaskType();
+      else
+         _type = _field == nullptr ? nullptr : _field->GetType();
+   }
+
+   ContextHandler* SelectContextHandler(const char* name, const char*, const char* localName,
+                                        std::string& error) override {
+      if (std::strcmp(localName, RETURN_TAG) != 0) {
+         UnexpectedTagSeen(name, error);
+         return nullptr;
+      }
+      if (_type == nullptr) {
+         error += "\nA return value was seen for a non-task method with a void result";
+         return nullptr;
+      }
+      if (_valueHandler != nullptr) {
+         if (!_isFetch && _type->GetKind() == Type::KIND_ARRAY)
+            return _valueHandler.get();
+         error += MessageFormatter::ASPrint("\nArray result returned - expected one value of type %1",
+                                            _type->GetName());
+         return nullptr;
+      }
+      _valueHandler.reset(
+         _factory.CreateTypedContextHandler(_version, _type, false, _isFetch, _missingFields));
+      if (_valueHandler == nullptr)
+         error += MessageFormatter::ASPrint("\nNo handler found to parse return value of type %1, kind %2",
+                                            _type->GetName(), static_cast<int>(_type->GetKind()));
+      return _valueHandler.get();
+   }
+
+   bool EndContext(std::string& error) override {
+      if (_valueHandler != nullptr)
+         _valueHandler->GetAny(_result);
+      else if (_type != nullptr && (_field == nullptr || !_field->IsOptional())) {
+         error += MessageFormatter::ASPrint(
+            "\nThe return value was empty but a non-optional %1 was expected.", _type->GetName());
+         return false;
+      }
+      return true;
+   }
+
+   void AbortContext(std::string& error) override {
+      if (_type == nullptr)
+         error += "\nwhile parsing result of void function";
+      else if (_version == nullptr)
+         error += MessageFormatter::ASPrint("\nwhile parsing return value of type %1", _type->GetName());
+      else
+         error += MessageFormatter::ASPrint("\nwhile parsing return value of type %1, version %2",
+                                            _type->GetName(), _version->ToString());
+   }
+
+private:
+   Version* const _version;
+   Lumarin::Ref<Any>& _result;
+   DataField* const _field;
+   const bool _isFetch;
+   Type* _type;
+   MissingFields& _missingFields;
+   TypedContextHandlerFactory _factory;
+   std::unique_ptr<TypedContextHandler> _valueHandler;
+};
+
+class ResponseBodyHandler : public ContextHandler {
+public:
+   ResponseBodyHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
+                       MissingFields& missingFields)
+      : _version(version), _method(method), _result(result), _missingFields(missingFields) {}
+
+   ContextHandler* SelectContextHandler(const char* name, const char*, const char* localName,
+                                        std::string& error) override {
+      const std::string tag =
+         (_method->GetManagedProperty() != nullptr ? FETCH_TAG : _method->GetWsdlName()) + RESPONSE_SUFFIX;
+      if (tag != localName) {
+         UnexpectedTagSeen(name, error);
+         return nullptr;
+      }
+      _valueHandler = std::make_unique<ReturnValueHandler>(_version, _method, _result, _missingFields);
+      return _valueHandler.get();
+   }
+
+   bool EndContext(std::string& error) override {
+      if (_valueHandler == nullptr)
+         error += MessageFormatter::ASPrint("\nExpected tag %1Response not found", _method->GetWsdlName());
+      return _valueHandler != nullptr;
+   }
+
+   void AbortContext(std::string& error) override { error += "\nwhile parsing SOAP body"; }
+
+private:
+   Version* const _version;
+   ManagedMethod* const _method;
+   Lumarin::Ref<Any>& _result;
+   MissingFields& _missingFields;
+   std::unique_ptr<ReturnValueHandler> _valueHandler;
+};
+
+class ResponseEnvelopeHandler : public ContextHandler {
+public:
+   explicit ResponseEnvelopeHandler(ContextHandler& bodyHandler) : _bodyHandler(bodyHandler) {}
+
+   ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri, const char* localName,
+                                        std::string& error) override {
+      if (!IsSoapElement(namespaceUri, localName, "Body")) {
+         UnexpectedTagSeen(name, error);
+         return nullptr;
+      }
+      _hasBody = true;
+      return &_bodyHandler;
+   }
+
+   bool EndContext(std::string& error) override {
+      if (!_hasBody)
+         error += "\nSOAP body not found";
+      return _hasBody;
+   }
+
+   void AbortContext(std::string& error) override { error += "\nwhile parsing SOAP envelope"; }
+
+private:
+   ContextHandler& _bodyHandler;
+   bool _hasBody = false;
+};
+
+// The root of a response.
+class ResponseContextHandler : public ContextHandler {
+public:
+   ResponseContextHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
+                          MissingFields& missingFields)
+      : _method(method),
+        _bodyHandler(version, method, result, missingFields),
+        _envelopeHandler(_bodyHandler) {}
+
+   ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri, const char* localName,
+                                        std::string& error) override {
+      if (!IsSoapElement(namespaceUri, localName, "Envelope")) {
+         UnexpectedTagSeen(name, error);
+         return nullptr;
+      }
+      _hasEnvelope = true;
+      return &_envelopeHandler;
+   }
+
+   bool EndContext(std::string& error) override {
+      if (!_hasEnvelope)
+         error += "\nSOAP envelope not found";
+      return _hasEnvelope;
+   }
+
+   void AbortContext(std::string& error) override {
+      error += MessageFormatter::ASPrint("\nwhile parsing HTTP response for method %1\non object of type %2",
+                                         _method->GetName(), _method->GetMoType()->GetName());
+   }
+
+private:
+   ManagedMethod* const _method;
+   ResponseBodyHandler _bodyHandler;
+   ResponseEnvelopeHandler _envelopeHandler;
+   bool _hasEnvelope = false;
+};
+
+// The root of a document that holds one value. It finds the version in the document when nobody gave it.
+class ObjectContextHandler : public ContextHandler {
+public:
+   ObjectContextHandler(Version* version, Type* type, Lumarin::Ref<Any>& result, MissingFields& missingFields)
+      : _version(version),
+        _type(type == nullptr ? GetType<Any>() : type),
+        _result(result),
+        _missingFields(missingFields) {}
+
+   bool UsesChildAttributes() override { return _version == nullptr; }
+
+   bool SetChildAttribute(const char*, const char* namespaceUri, const char* localName, const char* value,
+                          std::string& error) override {
+      if (std::strcmp(localName, "versionId") != 0)
+         return true;
+      if (!CheckNamespace(namespaceUri, error))
+         return false;
+      _version = FindVersion(namespaceUri + std::strlen(URN), value);
+      if (_version == nullptr)
+         error += MessageFormatter::ASPrint("\nCannot find version for %1/%2", namespaceUri, value);
+      return _version != nullptr;
+   }
+
+   ContextHandler* SelectContextHandler(const char*, const char* namespaceUri, const char*,
+                                        std::string& error) override {
+      if (_version == nullptr) {
+         if (!CheckNamespace(namespaceUri, error))
+            return nullptr;
+         _version = FindVersionByWsdlNamespace(namespaceUri + std::strlen(URN));
+         if (_version == nullptr) {
+            error += MessageFormatter::ASPrint("\nCannot find version for \"%1\"", namespaceUri);
+            return nullptr;
+         }
+      }
+      _valueHandler.reset(_factory.CreateTypedContextHandler(_version, _type, false, true, _missingFields));
+      return _valueHandler.get();
+   }
+
+   bool EndContext(std::string& error) override {
+      if (_valueHandler == nullptr)
+         error += "\n<object> tag not found";
+      else
+         _valueHandler->GetAny(_result);
+      return _valueHandler != nullptr;
+   }
+
+   void AbortContext(std::string& error) override {
+      error += MessageFormatter::ASPrint("\nwhile parsing serialized object of type %1", _type->GetName());
+   }
+
+private:
+   static bool CheckNamespace(const char* namespaceUri, std::string& error) {
+      bool isUrn = std::strncmp(namespaceUri, URN, std::strlen(URN)) == 0;
+      if (!isUrn)
+         error += MessageFormatter::ASPrint("\nnamespace \"%1\" for Version is expected to start with urn:",
+                                            namespaceUri);
+      return isUrn;
+   }
+
+   Version* _version;
+   Type* const _type;
+   Lumarin::Ref<Any>& _result;
+   MissingFields& _missingFields;
+   TypedContextHandlerFactory _factory;
+   std::unique_ptr<TypedContextHandler> _valueHandler;
+};
+
+// Looks for the elements of one field, and passes through all others until it finds the first.
+class QsFieldContextHandler : public ContextHandler {
+public:
+   QsFieldContextHandler(Version* version, DataField* field, Lumarin::Ref<Any>& result,
+                         MissingFields& missingFields)
+      : _version(version), _field(field), _result(result), _missingFields(missingFields) {
+      LUMARIN_ASSERT(_version != nullptr, "_version != __null", SOURCE);
+   }
+
+   ContextHandler* SelectContextHandler(const char* name, const char*, const char* localName,
+                                        std::string& error) override {
+      bool isField = _field->GetWsdlName() == localName;
+      if (_valueHandler == nullptr) {
+         if (!isField) {
+            _passedThrough++;
+            return this;
+         }
+         Type* type = _field->GetType();
+         _valueHandler.reset(_factory.CreateTypedContextHandler(_version, type, _field->IsStringLink(), false,
+                                                                _missingFields));
+         if (_valueHandler == nullptr)
+            error +=
+               MessageFormatter::ASPrint("\nNo handler found to parse serialized object of type %1, kind %2",
+                                         type->GetName(), static_cast<int>(type->GetKind()));
+         return _valueHandler.get();
+      }
+      if (isField && _field->IsArray())
+         return _valueHandler.get();
+      if (isField)
+         error += MessageFormatter::ASPrint("\nSingle property %1 provided multiple times", localName);
+      else
+         UnexpectedTagSeen(name, error);
+      return nullptr;
+   }
+
+   // Comes for every element passed through, and last for the document.
+   bool EndContext(std::string&) override {
+      if (_passedThrough-- > 0)
+         return true;
+      if (_valueHandler != nullptr)
+         _valueHandler->GetAny(_result);
+      else if (_field->IsArray())
+         Lumarin::NarrowToType<ArrayType>(_field->GetType())->CreateInstance(_result);
+      return true;
+   }
+
+   void AbortContext(std::string& error) override {
+      error += MessageFormatter::ASPrint("\nwhile parsing serialized object of type %1",
+                                         _field->GetType()->GetName());
+   }
+
+private:
+   Version* const _version;
+   DataField* const _field;
+   Lumarin::Ref<Any>& _result;
+   MissingFields& _missingFields;
+   QsTypedContextHandlerFactory _factory;
+   std::unique_ptr<TypedContextHandler> _valueHandler;
+   int _passedThrough = 0;  // elements that are open
+};
+
+}  // namespace
+}  // namespace SoapParse
+
+DocumentReader::DocumentReader(int bufferSize) : _parser(bufferSize, SoapParse::MAX_DEPTH, 0) {}
+
+bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& root, const char* what,
+                           std::string& error) {
+   _parser.Start(&root);
+   while (true) {
+      char* buffer = _parser.GetBuffer();
+      LUMARIN_ASSERT(buffer != nullptr, "buf != __null", SoapParse::SOURCE);
+      int count;
+      try {
+         count = reader->Read(buffer, _parser.GetBufferSize());
+      } catch (const Lumarin::Exception& e) {
+         error += MessageFormatter::ASPrint("\nUnexpected exception reading %1: %2", what, e);
+         _parser.Abort(error);
+         return false;
+      } catch (...) {
+         error += std::string("\nUnknown exception reading ") + what;
+         _parser.Abort(error);
+         return false;
+      }
+      if (count < 0)
+         return _parser.ParseBuffer(0, true, error);
+      if (count > 0 && !_parser.ParseBuffer(count, false, error))
+         return false;
+   }
+}
+
+ResponseDeserializer::ResponseDeserializer() : DocumentReader(SoapParse::RESPONSE_BUFFER_SIZE) {}
+
+bool ResponseDeserializer::DeserializeResponseBody(Lumarin::Reader* response, ManagedMethod* method,
+                                                   Version* version, Lumarin::Ref<Any>& result,
+                                                   std::string& error) {
+   result = nullptr;
+   SoapParse::ResponseContextHandler root(version, method, result, _missingFields);
+   return Parse(response, root, "HTTP response body", error);
+}
+
+ObjectDeserializer::ObjectDeserializer() : DocumentReader(SoapParse::RESPONSE_BUFFER_SIZE) {
+   _parser.PredefineNamespaceName("xsi", SoapParse::XSI_NAMESPACE);
+}
+
+bool ObjectDeserializer::DeserializeObject(Lumarin::Reader* reader, Type* type, Version* version,
+                                           Lumarin::Ref<Any>& result, std::string& error) {
+   result = nullptr;
+   SoapParse::ObjectContextHandler root(version, type, result, _missingFields);
+   if (Parse(reader, root, "serialized object", error))
+      return true;
+   if (!_parser.GetXmlErrorText().empty())
+      throw Lumarin::Xml::XMLParseException(_parser.GetXmlErrorText(), _parser.GetXmlErrorLine());
+   return false;
+}
+
+QsFieldDeserializer::QsFieldDeserializer() : DocumentReader(SoapParse::FIELD_BUFFER_SIZE) {}
+
+bool QsFieldDeserializer::DeserializeField(Lumarin::Reader* reader, DataField* field, Version* version,
+                                           Lumarin::Ref<Any>& result, std::string& error) {
+   result = nullptr;
+   SoapParse::QsFieldContextHandler root(version, field, result, _missingFields);
+   return Parse(reader, root, "serialized object", error);
+}
+
+}  // namespace Tavor

@@ -1,0 +1,139 @@
+#include "typeMap.h"
+
+#include <atomic>
+#include <mutex>
+
+#include <lumarin/exception.h>
+#include <lumarin/panic.h>
+
+#include <tavor/version.h>
+
+#include "dataObjectType.h"
+#include "nameTable.h"
+#include "version.h"
+
+namespace Tavor {
+
+const char* const sArraySuffix = "[]";
+
+namespace {
+
+// Built-in types are made while the map is, and want to know it then: so it is no member.
+std::atomic<bool> sStaticTypesFinalized(false);
+
+class TypeMapImpl : public virtual TypeMap {
+public:
+   TypeMapImpl() {
+#define TAVOR_ADD_BUILTIN_TYPE(T, record) AddType(Tavor::GetType<T>());
+      TAVOR_BUILTIN_TYPES(TAVOR_ADD_BUILTIN_TYPE)
+#undef TAVOR_ADD_BUILTIN_TYPE
+   }
+
+   // The map lives for ever.
+   void IncRef() const override {}
+   void DecRef() const override {}
+   int GetRefCount() const override {
+      return 1;
+   }
+   std::string ToString() const override {
+      return "TypeMapImpl";
+   }
+
+   Type* GetType(const std::string& name) override;
+   void AddType(Type* type) override;
+   void GetMap(boost::unordered_map<std::string, Type*>& out) override;
+   void AddDynamicType(Type* type) override;
+   void RemoveDynamicType(Type* type) override;
+
+   Type* FindType(const std::string& name) const;
+   void FinalizeStaticTypes();
+
+private:
+   std::mutex _lock;  // taken to change the tables, also those of wire names that the versions hold
+   NameTable<Type> _staticTypes;
+   NameTable<Type> _dynamicTypes;
+};
+
+Type* TypeMapImpl::GetType(const std::string& name) {
+   FinalizeStaticTypes();
+   return FindType(name);
+}
+
+Type* TypeMapImpl::FindType(const std::string& name) const {
+   const std::size_t suffix = name.rfind(sArraySuffix);
+   const NameKey key(std::string_view(name).substr(0, suffix));
+   Type* type = _staticTypes.Find(key);
+   if (type == nullptr)
+      type = _dynamicTypes.Find(key);
+   if (type == nullptr)
+      throw Lumarin::TypeMismatchException(name);
+   return suffix == std::string::npos ? type : type->GetArrayType();
+}
+
+void TypeMapImpl::FinalizeStaticTypes() {
+   if (sStaticTypesFinalized)
+      return;
+   const std::lock_guard<std::mutex> guard(_lock);
+   _staticTypes.ForEach([](const std::string&, Type* type) {
+      if (auto dataType = dynamic_cast<DataObjectTypeImpl*>(type))
+         dataType->Finalize();
+   });
+   sStaticTypesFinalized = true;
+}
+
+void TypeMapImpl::AddType(Type* type) {
+   const std::lock_guard<std::mutex> guard(_lock);
+   LUMARIN_ASSERT(!sStaticTypesFinalized, "!_readOnly", "lib/tavor/typeMap");
+   if (_staticTypes.Find(type->GetName()) != nullptr)
+      throw Lumarin::AlreadyExistsException();
+   _staticTypes.Set(type->GetName(), type);
+   GetVersionMap()->AddTypeVersionInfo(type);
+}
+
+void TypeMapImpl::GetMap(boost::unordered_map<std::string, Type*>& out) {
+   FinalizeStaticTypes();
+   out.clear();
+   _staticTypes.ForEach([&out](const std::string& name, Type* type) { out.emplace(name, type); });
+}
+
+// All that can fail comes before the first change: the creator may free a type that was refused.
+void TypeMapImpl::AddDynamicType(Type* type) {
+   const std::string& name = type->GetName();
+   const std::lock_guard<std::mutex> guard(_lock);
+   if (_staticTypes.Find(name) != nullptr || _dynamicTypes.Find(name) != nullptr)
+      throw Lumarin::AlreadyExistsException();
+   CheckMethodWireNames(type);
+   GetVersionMap()->AddTypeVersionInfo(type);
+   _dynamicTypes.Set(name, type);
+}
+
+void TypeMapImpl::RemoveDynamicType(Type* type) {
+   const std::lock_guard<std::mutex> guard(_lock);
+   if (_dynamicTypes.Find(type->GetName()) != nullptr)
+      _dynamicTypes.Set(type->GetName(), nullptr);
+}
+
+TypeMapImpl* GetTypeMapImpl() {
+   static TypeMapImpl* const map = new TypeMapImpl;
+   return map;
+}
+
+}  // namespace
+
+Type* FindRegisteredType(const std::string& name) {
+   return GetTypeMapImpl()->FindType(name);
+}
+
+bool AreStaticTypesFinalized() {
+   return sStaticTypesFinalized;
+}
+
+TypeMap* GetTypeMap() {
+   return GetTypeMapImpl();
+}
+
+void InitializeStaticTypes() {
+   GetTypeMapImpl()->FinalizeStaticTypes();
+}
+
+}  // namespace Tavor
