@@ -83,14 +83,14 @@ public:
    static bool GetEnglishLocaleLogged() { return _englishLocaleLogged; }
 
 private:
-   // locale.cpp
+   // localeImpl.cpp
    static void ChooseDirectories(Lumarin::Service::Config::View* settings,
                                  const std::vector<std::string>& directories);
    static std::string ChoosePreferredLocale(Lumarin::Service::Config::View* settings);
    static std::string ChooseMessageLocale();
    static void ClearCatalogues();
 
-   // posix/i18n.cpp
+   // systemLocale.cpp
    static std::string GetOSLocale();
    static std::string GetLocaleModule(long kind);
    static std::string OSSetLocale(const std::string& name, LocaleImpl* object);
@@ -101,7 +101,7 @@ private:
    static const wchar_t* GetFormatStr(HdFormat size, bool date);
    std::string FormatFields(const tm& fields, const wchar_t* pattern) const;
 
-   // localeCatalogue.cpp
+   // catalogue.cpp
    static void AddDefinitionFile(const std::string& path, const std::string& name);
    static void RemoveLocaleDataInt(const std::string& path, bool warnIfUnknown);
    static bool LoadResources(const std::string& path, const std::string& locale,
@@ -112,18 +112,18 @@ private:
                               const std::string& directory, const std::shared_ptr<Tavor::KeyTable>& table,
                               std::unordered_set<std::string_view>* newKeys);
 
-   // localeLookup.cpp
+   // lookup.cpp
    enum class Found { NO_MODULE, NO_KEY, TEXT };
    struct MsgKey;
    Found FindText(const MsgKey& key, std::string& text);
    std::string GetMsgImpl(const std::string& key, const std::string& defaultText);
    static std::string GetLocaleString(const std::string& module, const std::string& key);
 
-   // localeFormat.cpp
+   // valueFormat.cpp
    std::string AddDecimalSep(std::string text) const;
    std::string AddGroupingSep(const std::string& text) const;
 
-   // localeDataObject.cpp
+   // dataObjectMessage.cpp
    std::string FormatField(Tavor::DataObject* object, const std::string& path, HdFormat size);
    std::string FormatProperty(Tavor::DataObject* object, Tavor::DataProperty* property,
                               const std::string& fullName, const std::string& rest, HdFormat size);

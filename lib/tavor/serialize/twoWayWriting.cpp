@@ -202,29 +202,6 @@ private:
 
 }  // namespace
 
-const std::string& Referrer::GetName() const {
-   LUMARIN_ASSERT(_type == STRUCTURE, "_type == STRUCTURE", "lib/tavor/serializeVisitor");
-   return _name;
-}
-
-Type* GetCompatible(Type* type, Version* version) {
-   if (type == nullptr)
-      return nullptr;
-   Type* compatible = GetCompatibleType(type, version);
-   if (compatible == nullptr)
-      throw Lumarin::TypeMismatchException(type->GetName());
-   return compatible;
-}
-
-void ThrowInvalidType(const std::string& typeName) {
-   throw Fault::InvalidType::Exception(new Fault::InvalidType(Lumarin::Optional<PropertyPath>(typeName)));
-}
-
-void FailAsMissing(Type* type, const Referrer& referrer) {
-   bool isField = referrer.GetKind() == Referrer::STRUCTURE;
-   throw Lumarin::NotInitializedException(type->GetName(), isField ? referrer.GetName() : std::string());
-}
-
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version, int flags) {
    if (value == nullptr)
       return;

@@ -1,4 +1,4 @@
-#include "faultNode.h"
+// The request context as the header of a SOAP message.
 
 #include <cstdio>
 #include <set>
@@ -9,11 +9,9 @@
 #include <lumarin/panic.h>
 #include <quillet/saml_token.h>
 
-#include <qadel/core/faults.h>
 #include <tavor/requestContext.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
-#include "domReader.h"
 #include "tavor/serialize/writeRaw.h"
 #include "wsSecurityNames.h"
 
@@ -62,10 +60,6 @@ std::string FormatSecurity(const AuthnInfo& info) {
    return text + "</wsse:Security>";
 }
 
-[[noreturn]] void ThrowInvalidResponse() {
-   throw Fault::SystemError::Exception(new Fault::SystemError("invalid response"));
-}
-
 }  // namespace
 
 void SerializeRequestContextToSoap(RequestContext* context, Version* version, Lumarin::Writer* writer) {
@@ -91,29 +85,6 @@ void SerializeRequestContextToSoap(RequestContext* context, Version* version, Lu
    if (info.token)
       WriteRaw(writer, FormatSecurity(info));
    WriteRaw(writer, "\n</soapenv:Header>\n");
-}
-
-void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin::Ref<MethodFault>& out) {
-   static const std::string SUFFIX = "Fault";
-   std::string message;
-   if (Lumarin::Xml::ElementNode* text = fault->FindChild("faultstring"))
-      if (auto node = dynamic_cast<Lumarin::Xml::TextNode*>(text->GetFirstChild()))
-         message = node->GetText();
-   Lumarin::Xml::ElementNode* entry = Lumarin::Xml::GetFirstChildElement(fault->FindChild("detail"));
-   if (entry == nullptr || entry->GetName().size() <= SUFFIX.size())
-      ThrowInvalidResponse();
-
-   const std::string name = entry->GetName();
-   Type* type = version->GetWsdlType(name.substr(0, name.size() - SUFFIX.size()));
-   Lumarin::Ref<SoapDeserializationVistor> reader;
-   CreateSoapDeserializationVisitor(version, entry, reader, type, false);
-   Lumarin::Ref<Any> value;
-   DeserializeObj(reader, value);
-   if (value == nullptr)
-      ThrowInvalidResponse();
-   Lumarin::Ref<MethodFault> parsed = Lumarin::NarrowToType<MethodFault>(value);
-   parsed->SetMsg(message);
-   out = parsed;
 }
 
 }  // namespace Tavor

@@ -1,0 +1,34 @@
+#include "twoWayWalk.h"
+
+#include <lumarin/exception.h>
+#include <lumarin/panic.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/version.h>
+
+namespace Tavor {
+
+const std::string& Referrer::GetName() const {
+   LUMARIN_ASSERT(_type == STRUCTURE, "_type == STRUCTURE", "lib/tavor/serializeVisitor");
+   return _name;
+}
+
+Type* GetCompatible(Type* type, Version* version) {
+   if (type == nullptr)
+      return nullptr;
+   Type* compatible = GetCompatibleType(type, version);
+   if (compatible == nullptr)
+      throw Lumarin::TypeMismatchException(type->GetName());
+   return compatible;
+}
+
+void ThrowInvalidType(const std::string& typeName) {
+   throw Fault::InvalidType::Exception(new Fault::InvalidType(Lumarin::Optional<PropertyPath>(typeName)));
+}
+
+void FailAsMissing(Type* type, const Referrer& referrer) {
+   bool isField = referrer.GetKind() == Referrer::STRUCTURE;
+   throw Lumarin::NotInitializedException(type->GetName(), isField ? referrer.GetName() : std::string());
+}
+
+}  // namespace Tavor

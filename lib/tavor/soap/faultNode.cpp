@@ -1,0 +1,39 @@
+#include "faultNode.h"
+
+#include <qadel/core/faults.h>
+#include <tavor/version.h>
+#include "domReader.h"
+
+namespace Tavor {
+namespace {
+
+[[noreturn]] void ThrowInvalidResponse() {
+   throw Fault::SystemError::Exception(new Fault::SystemError("invalid response"));
+}
+
+}  // namespace
+
+void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin::Ref<MethodFault>& out) {
+   static const std::string SUFFIX = "Fault";
+   std::string message;
+   if (Lumarin::Xml::ElementNode* text = fault->FindChild("faultstring"))
+      if (auto node = dynamic_cast<Lumarin::Xml::TextNode*>(text->GetFirstChild()))
+         message = node->GetText();
+   Lumarin::Xml::ElementNode* entry = Lumarin::Xml::GetFirstChildElement(fault->FindChild("detail"));
+   if (entry == nullptr || entry->GetName().size() <= SUFFIX.size())
+      ThrowInvalidResponse();
+
+   const std::string name = entry->GetName();
+   Type* type = version->GetWsdlType(name.substr(0, name.size() - SUFFIX.size()));
+   Lumarin::Ref<SoapDeserializationVistor> reader;
+   CreateSoapDeserializationVisitor(version, entry, reader, type, false);
+   Lumarin::Ref<Any> value;
+   DeserializeObj(reader, value);
+   if (value == nullptr)
+      ThrowInvalidResponse();
+   Lumarin::Ref<MethodFault> parsed = Lumarin::NarrowToType<MethodFault>(value);
+   parsed->SetMsg(message);
+   out = parsed;
+}
+
+}  // namespace Tavor
