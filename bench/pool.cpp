@@ -16,8 +16,8 @@
 
 namespace {
 
-const int F_ITEMS = 100000;
-const int F_STARTS = 200;
+const int ITEMS = 100000;
+const int STARTS = 200;
 
 class BarePool {
 public:
@@ -66,20 +66,20 @@ private:
 // Items a second when so many threads queue small ones.
 template<class Queue>
 double MeasureItems(const Queue& queue, int threads) {
-   std::atomic<int> left(F_ITEMS);
+   std::atomic<int> left(ITEMS);
    const auto start = std::chrono::steady_clock::now();
-   MeasureRate(threads, F_ITEMS, [&](int) { queue([&left] { --left; }); });
+   MeasureRate(threads, ITEMS, [&](int) { queue([&left] { --left; }); });
    while (left > 0) {
       std::this_thread::yield();
    }
-   return F_ITEMS / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+   return ITEMS / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 // How many items one after the other begin in a second, each queued when all threads are idle.
 template<class Queue>
 double MeasureStarts(const Queue& queue) {
    std::chrono::duration<double> waited(0);
-   for (int i = 0; i < F_STARTS; ++i) {
+   for (int i = 0; i < STARTS; ++i) {
       std::atomic<bool> hasBegun(false);
       std::this_thread::sleep_for(std::chrono::microseconds(50));
       const auto start = std::chrono::steady_clock::now();
@@ -90,7 +90,7 @@ double MeasureStarts(const Queue& queue) {
       while (!hasBegun) {
       }
    }
-   return F_STARTS / waited.count();
+   return STARTS / waited.count();
 }
 
 }  // namespace

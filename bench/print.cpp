@@ -14,8 +14,8 @@ namespace {
 using Lumarin::MessageFormatter;
 using Lumarin::Writer;
 
-const std::string tag = "propSet";
-const std::string id = "group-v22";
+const std::string TAG = "propSet";
+const std::string ID = "group-v22";
 
 // A writer like those behind a response: it appends to a buffer that is already there.
 class Buffer : public Writer, public Lumarin::ObjectImpl {
@@ -37,13 +37,13 @@ struct Case {
    void (*printWithC)(Writer*);
 };
 
-const Case cases[] = {
-   {"end tag", [](Writer* out) { MessageFormatter::Print(out, "</%1>", tag); },
-    [](Writer* out) { PrintWithC(out, "</%s>", tag.c_str()); }},
+const Case CASES[] = {
+   {"end tag", [](Writer* out) { MessageFormatter::Print(out, "</%1>", TAG); },
+    [](Writer* out) { PrintWithC(out, "</%s>", TAG.c_str()); }},
    {"element",
-    [](Writer* out) { MessageFormatter::Print(out, "<%1 type=\"%2\">%3</%1>", tag, "Folder", id); },
+    [](Writer* out) { MessageFormatter::Print(out, "<%1 type=\"%2\">%3</%1>", TAG, "Folder", ID); },
     [](Writer* out) {
-       PrintWithC(out, "<%s type=\"%s\">%s</%s>", tag.c_str(), "Folder", id.c_str(), tag.c_str());
+       PrintWithC(out, "<%s type=\"%s\">%s</%s>", TAG.c_str(), "Folder", ID.c_str(), TAG.c_str());
     }},
    {"integer", [](Writer* out) { MessageFormatter::Print(out, "%1", 1234567); },
     [](Writer* out) { PrintWithC(out, "%d", 1234567); }},
@@ -54,10 +54,10 @@ const Case cases[] = {
     [](Writer* out) { PrintWithC(out, "%lf", 1234.5678); }},
    {"log line",
     [](Writer* out) {
-       MessageFormatter::Print(out, "%1: %2 objects for %3 in %4 us", id, 17, tag, 1234567890123LL);
+       MessageFormatter::Print(out, "%1: %2 objects for %3 in %4 us", ID, 17, TAG, 1234567890123LL);
     },
     [](Writer* out) {
-       PrintWithC(out, "%s: %d objects for %s in %lld us", id.c_str(), 17, tag.c_str(), 1234567890123LL);
+       PrintWithC(out, "%s: %d objects for %s in %lld us", ID.c_str(), 17, TAG.c_str(), 1234567890123LL);
     }},
 };
 
@@ -76,7 +76,7 @@ double MeasureNanoseconds(void (*print)(Writer*), Buffer& buffer) {
 
 int main() {
    std::printf("%-10s %9s %12s %7s\n", "text", "Print ns", "snprintf ns", "faster");
-   for (const Case& c : cases) {
+   for (const Case& c : CASES) {
       Buffer ours;
       Buffer theirs;
       double best = 1e9;

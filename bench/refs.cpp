@@ -13,7 +13,7 @@
 
 namespace {
 
-const int copiesPerRound = 200000;
+const int COPIES_PER_ROUND = 200000;
 
 class Interface : public virtual Lumarin::Object {};
 class Implementation : public Interface, public Lumarin::ObjectImpl {};
@@ -64,11 +64,11 @@ double Measure(int threadCount, bool isShared) {
             std::this_thread::yield();
          }
          const auto begin = std::chrono::steady_clock::now();
-         for (int copy = 0; copy < copiesPerRound; ++copy) {
+         for (int copy = 0; copy < COPIES_PER_ROUND; ++copy) {
             subject.Copy();
          }
          const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - begin;
-         times[i] = time.count() / copiesPerRound;
+         times[i] = time.count() / COPIES_PER_ROUND;
       });
    }
    for (std::thread& thread : threads) {

@@ -13,7 +13,7 @@ using namespace Lumarin;
 
 namespace {
 
-const int F_ROUNDS = 1000000;
+const int ROUNDS = 1000000;
 
 // As large as served objects are, so that their counts don't share a cache line.
 class Served : public ObjectImpl {
@@ -53,9 +53,9 @@ int main() {
       bareRegistry.Lookup(names[thread], found);
    };
    Compare(
-      "Look-ups on 1 thread", [&] { return MeasureRate(1, F_ROUNDS, ours); }, "plain map",
-      [&] { return MeasureRate(1, F_ROUNDS, bare); });
+      "Look-ups on 1 thread", [&] { return MeasureRate(1, ROUNDS, ours); }, "plain map",
+      [&] { return MeasureRate(1, ROUNDS, bare); });
    Compare(
-      "Look-ups on 8 threads", [&] { return MeasureRate(8, F_ROUNDS, ours); }, "plain map",
-      [&] { return MeasureRate(8, F_ROUNDS, bare); });
+      "Look-ups on 8 threads", [&] { return MeasureRate(8, ROUNDS, ours); }, "plain map",
+      [&] { return MeasureRate(8, ROUNDS, bare); });
 }

@@ -16,7 +16,7 @@ using namespace TestSupport;
 
 namespace {
 
-const int F_ROUNDS = 200;
+const int ROUNDS = 200;
 
 // One use of a key by OpenSSL itself.
 class BareSignature {
@@ -99,13 +99,13 @@ int main() {
       verifyBare(0);
    };
    Compare(
-      "Requests signed", [&] { return MeasureRate(1, F_ROUNDS, sign); }, "RSA alone",
-      [&] { return MeasureRate(1, F_ROUNDS, [&](int) { bareRequest.Sign(); }); });
+      "Requests signed", [&] { return MeasureRate(1, ROUNDS, sign); }, "RSA alone",
+      [&] { return MeasureRate(1, ROUNDS, [&](int) { bareRequest.Sign(); }); });
    Compare(
-      "Requests verified", [&] { return MeasureRate(1, F_ROUNDS, verify); },
-      "RSA alone, for request and token", [&] { return MeasureRate(1, F_ROUNDS, verifyBare); });
+      "Requests verified", [&] { return MeasureRate(1, ROUNDS, verify); },
+      "RSA alone, for request and token", [&] { return MeasureRate(1, ROUNDS, verifyBare); });
    Compare(
-      "Requests verified", [&] { return MeasureRate(1, F_ROUNDS, verify); },
+      "Requests verified", [&] { return MeasureRate(1, ROUNDS, verify); },
       "RSA after reading the sender's certificate",
-      [&] { return MeasureRate(1, F_ROUNDS, readAndVerifyBare); });
+      [&] { return MeasureRate(1, ROUNDS, readAndVerifyBare); });
 }

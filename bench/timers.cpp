@@ -15,9 +15,9 @@ using namespace Lumarin::System;
 
 namespace {
 
-const int F_ARMED = 10000;
-const int F_ROUNDS = 50000;
-const long long F_DELAY = 600 * 1000000LL;
+const int ARMED = 10000;
+const int ROUNDS = 50000;
+const long long DELAY = 600 * 1000000LL;
 
 class BareTimers {
 public:
@@ -43,21 +43,21 @@ private:
 
 int main() {
    BareTimers bareTimers;
-   RefVector<ScheduledItem> armed(F_ARMED);
-   for (int i = 0; i < F_ARMED; ++i) {
-      GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, F_DELAY + i, armed[i]);
-      bareTimers.Add(F_DELAY + i, [] {});
+   RefVector<ScheduledItem> armed(ARMED);
+   for (int i = 0; i < ARMED; ++i) {
+      GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, DELAY + i, armed[i]);
+      bareTimers.Add(DELAY + i, [] {});
    }
    const auto ours = [](int) {
       Ref<ScheduledItem> timer;
-      GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, F_DELAY / 2, timer);
+      GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, DELAY / 2, timer);
       timer->Cancel();
    };
-   const auto bare = [&bareTimers](int) { bareTimers.Cancel(bareTimers.Add(F_DELAY / 2, [] {})); };
+   const auto bare = [&bareTimers](int) { bareTimers.Cancel(bareTimers.Add(DELAY / 2, [] {})); };
    Compare(
-      "Timers set and cancelled by 1 thread", [&] { return MeasureRate(1, F_ROUNDS, ours); }, "bare map",
-      [&] { return MeasureRate(1, F_ROUNDS, bare); });
+      "Timers set and cancelled by 1 thread", [&] { return MeasureRate(1, ROUNDS, ours); }, "bare map",
+      [&] { return MeasureRate(1, ROUNDS, bare); });
    Compare(
-      "Timers set and cancelled by 8 threads", [&] { return MeasureRate(8, F_ROUNDS, ours); }, "bare map",
-      [&] { return MeasureRate(8, F_ROUNDS, bare); });
+      "Timers set and cancelled by 8 threads", [&] { return MeasureRate(8, ROUNDS, ours); }, "bare map",
+      [&] { return MeasureRate(8, ROUNDS, bare); });
 }

@@ -9,12 +9,12 @@
 namespace Qadel {
 namespace {
 
-const std::map<std::string, Flag> sModifiers = {
+const std::map<std::string, Flag> MODIFIERS = {
    {"readonly", F_READONLY}, {"link", F_LINK}, {"linkable", F_LINKABLE}, {"stringlink", F_STRING_LINK},
    {"list", F_LIST},         {"set", F_SET},   {"map", F_MAP},           {"secret", F_SECRET},
 };
 
-const std::map<std::string, Type::Kind> sTypeKinds = {
+const std::map<std::string, Type::Kind> TYPE_KINDS = {
    {"data", Type::DATA},
    {"fault", Type::FAULT},
    {"enum", Type::ENUM},
@@ -52,7 +52,7 @@ public:
             Expect(";");
          } else if (Take("version")) {
             ParseVersion();
-         } else if (sTypeKinds.count(Peek().text)) {
+         } else if (TYPE_KINDS.count(Peek().text)) {
             ParseType(nullptr);
          } else {
             Fail("import, namespace, since, version, data, fault, enum or managed");
@@ -150,7 +150,7 @@ private:
       auto owned = std::make_unique<Type>();
       Type& type = *owned;
       type.comment = Peek().comment;
-      type.kind = sTypeKinds.at(TakeName("a type"));
+      type.kind = TYPE_KINDS.at(TakeName("a type"));
       type.position = Peek().position;
       const std::string name = TakeSimpleName("the name of the type");
       if (outer) {
@@ -180,7 +180,7 @@ private:
          return;
       }
       while (!Take("}")) {
-         if (sTypeKinds.count(Peek().text)) {
+         if (TYPE_KINDS.count(Peek().text)) {
             ParseType(&type);
          } else {
             ParseMember(type);
@@ -236,8 +236,8 @@ private:
    // readonly PropertyChange[]? changeSet
    Field ParseField(const Reference<Version>& since) {
       Field field;
-      for (auto flag = sModifiers.find(Peek().text); flag != sModifiers.end();
-           flag = sModifiers.find(Peek().text)) {
+      for (auto flag = MODIFIERS.find(Peek().text); flag != MODIFIERS.end();
+           flag = MODIFIERS.find(Peek().text)) {
          field.flags |= flag->second;
          ++_at;
       }

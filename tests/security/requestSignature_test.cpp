@@ -19,7 +19,7 @@ using TestSupport::Replace;
 using TestSupport::SignAssertion;
 using TestSupport::SignRequest;
 
-const long long kTolerance = 5;
+const long long TOLERANCE = 5;
 
 const Identity& GetIssuer() {
    static const Identity issuer("token service");
@@ -42,7 +42,7 @@ public:
             log.push_back(std::to_string(level) + " " + text);
          });
       Ref<Activation> activation(new Activation(nullptr, nullptr, {}, nullptr, nullptr, nullptr, nullptr,
-                                                boost::make_shared<std::string>(request), kTolerance));
+                                                boost::make_shared<std::string>(request), TOLERANCE));
       token = boost::make_shared<OldToken>();
       isFound = activation->FindSamlToken({trusted.GetCertificate()}, token);
       Lumarin::Service::SetLogSink({});

@@ -18,7 +18,7 @@ using Tavor::ModuleTable;
 
 namespace {
 
-const int F_BUFFER_SIZE = 32768;
+const int BUFFER_SIZE = 32768;
 
 // The files "default.qmsg" and "default.more.qlcl" both belong to the module "default".
 std::string GetModule(const std::string& fileName) {
@@ -158,7 +158,7 @@ bool LocaleImpl::LoadResourceFile(const std::string& name, const std::string& di
       return false;
    }
    Lumarin::Ref<Lumarin::BufferedReader> lines;
-   Lumarin::CreateBufferedReader(file, F_BUFFER_SIZE, lines);
+   Lumarin::CreateBufferedReader(file, BUFFER_SIZE, lines);
 
    out = std::make_shared<KeyTable>();
    out->keys = _keyHash;

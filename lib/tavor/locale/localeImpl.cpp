@@ -9,10 +9,10 @@ using Lumarin::Service::Logger;
 
 namespace {
 
-const char F_DEFAULT_LOCALE[] = "en_US";
-const char F_DEFAULT_PATH[] = "locale/";
-const char F_SECTION[] = "locale";
-const char F_INSTALL_PATH[] = "InstallPath";
+const char DEFAULT_LOCALE[] = "en_US";
+const char DEFAULT_PATH[] = "locale/";
+const char SECTION[] = "locale";
+const char INSTALL_PATH[] = "InstallPath";
 
 }  // namespace
 
@@ -41,12 +41,12 @@ void LocaleImpl::Init(const std::vector<std::string>& directories) {
    }
    Lumarin::Service::App* app = Lumarin::Service::GetApp();
    app->GetLogger()->CreateChildLogger("Locale", _log);
-   _prefLocale = _systemLocale = _defaultLocale = _msgLocale = F_DEFAULT_LOCALE;
+   _prefLocale = _systemLocale = _defaultLocale = _msgLocale = DEFAULT_LOCALE;
 
    Lumarin::Ref<Lumarin::Service::Config::View> settings;
-   app->GetConfig()->GetView(F_SECTION, settings);
+   app->GetConfig()->GetView(SECTION, settings);
    if (!settings) {
-      LUMARIN_LOG(_log, Logger::Warning, "Locale setting section '%1' not found in config file.", F_SECTION);
+      LUMARIN_LOG(_log, Logger::Warning, "Locale setting section '%1' not found in config file.", SECTION);
    }
    ChooseDirectories(settings, directories);
 
@@ -73,19 +73,19 @@ void LocaleImpl::Init(const std::vector<std::string>& directories) {
 void LocaleImpl::ChooseDirectories(Lumarin::Service::Config::View* settings,
                                    const std::vector<std::string>& directories) {
    std::string installPath;
-   if (!settings || settings->GetString(F_INSTALL_PATH, installPath)) {
+   if (!settings || settings->GetString(INSTALL_PATH, installPath)) {
       _localeResPaths = {installPath};
    } else if (!directories.empty() && !directories[0].empty()) {
       _localeResPaths = directories;
    } else {
       LUMARIN_LOG(_log, Logger::Warning, "Locale setting for '%1' not found in config file. Using %2",
-                  F_INSTALL_PATH, F_DEFAULT_PATH);
-      _localeResPaths = {F_DEFAULT_PATH};
+                  INSTALL_PATH, DEFAULT_PATH);
+      _localeResPaths = {DEFAULT_PATH};
    }
 }
 
 std::string LocaleImpl::ChoosePreferredLocale(Lumarin::Service::Config::View* settings) {
-   std::string preferred = F_DEFAULT_LOCALE;
+   std::string preferred = DEFAULT_LOCALE;
    if (settings && !settings->GetString("DefaultLocale", preferred)) {
       return _systemLocale;
    }
@@ -96,7 +96,7 @@ std::string LocaleImpl::ChoosePreferredLocale(Lumarin::Service::Config::View* se
 std::string LocaleImpl::ChooseMessageLocale() {
    for (const std::string& name :
         {_prefLocale, _prefLocale.substr(0, 2), _systemLocale, _systemLocale.substr(0, 2),
-         std::string(F_DEFAULT_LOCALE), std::string("en")}) {
+         std::string(DEFAULT_LOCALE), std::string("en")}) {
       if (_localeMap.count(name) > 0) {
          return name;
       }

@@ -10,7 +10,7 @@ using Lumarin::System::DateTime;
 
 namespace {
 
-const int F_MAX_POSITION = 9;
+const int MAX_POSITION = 9;
 
 struct MessageArg {
    bool isNamed = false;
@@ -22,7 +22,7 @@ struct MessageArg {
 // 0 when the placeholder names no argument.
 int ReadPosition(const std::string& placeholder) {
    const long position = std::strtol(placeholder.c_str(), nullptr, 10);
-   return position >= 1 && position <= F_MAX_POSITION ? position : 0;
+   return position >= 1 && position <= MAX_POSITION ? position : 0;
 }
 
 // Reads "1,I,s". Types and sizes may be written out: "1,Int,short".
@@ -44,7 +44,7 @@ void ReadTypeAndSize(const std::string& placeholder, MessageArg& argument) {
 }  // namespace
 
 std::string LocaleImpl::FormatMsg(const char* format, va_list arguments) {
-   MessageArg table[F_MAX_POSITION + 1];
+   MessageArg table[MAX_POSITION + 1];
    int highest = 0;
    std::string result;
    const auto read = [&](const std::string& placeholder) {

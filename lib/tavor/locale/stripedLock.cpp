@@ -15,7 +15,7 @@ unsigned GetThreadNumber() {
 }  // namespace
 
 StripedLock::Stripe& StripedLock::GetOwnStripe() {
-   return _stripes[GetThreadNumber() % F_STRIPES];
+   return _stripes[GetThreadNumber() % STRIPES];
 }
 
 void StripedLock::lock() {

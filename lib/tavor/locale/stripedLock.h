@@ -19,11 +19,11 @@ public:
 private:
    struct alignas(128) Stripe : Lumarin::System::RWLockableObjectImpl {};
 
-   static constexpr int F_STRIPES = 16;
+   static constexpr int STRIPES = 16;
 
    Stripe& GetOwnStripe();
 
-   Stripe _stripes[F_STRIPES];
+   Stripe _stripes[STRIPES];
 };
 
 }  // namespace Tavor

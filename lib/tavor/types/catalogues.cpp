@@ -22,7 +22,7 @@ void VisitVersions(const Catalogue& catalogue, Visit visit) {
       visit(*version);
 }
 
-const bool sAreBuiltInTypesRegistered = [] {
+const bool ARE_BUILT_IN_TYPES_REGISTERED = [] {
    for (const Catalogue* catalogue : {&gQadelReflectTypesCatalogue, &gQadelCoreBaseCatalogue,
                                       &gQadelCoreFaultsCatalogue, &gQadelCorePropertyCollectorCatalogue})
       RegisterCatalogue(*catalogue);

@@ -19,7 +19,7 @@ namespace Lumarin {
 
 namespace {
 
-const long long F_KILL_TIME = 1000000;
+const long long KILL_TIME = 1000000;
 
 void Require(bool isDone, int error) {
    if (!isDone) {
@@ -191,7 +191,7 @@ void ChildProcess::Kill() {
          kill(-_id, SIGKILL);
       }
    }
-   Wait(F_KILL_TIME);
+   Wait(KILL_TIME);
 }
 
 void ChildProcess::WaitForEnd() {

@@ -94,20 +94,20 @@ public:
    }
 
    void Add(const std::string& bytes, const Ref<Certificate>& certificate) {
-      if (bytes.size() > kMaxLength) {
+      if (bytes.size() > MAX_LENGTH) {
          return;
       }
       std::unordered_map<std::string, Ref<Certificate>> dropped;  // released after the lock
       std::lock_guard<std::mutex> guard(_lock);
-      if (_certificates.size() == kMaxCount) {
+      if (_certificates.size() == MAX_COUNT) {
          dropped.swap(_certificates);
       }
       _certificates.emplace(bytes, certificate);
    }
 
 private:
-   static const std::size_t kMaxCount = 256;
-   static const std::size_t kMaxLength = 4096;
+   static const std::size_t MAX_COUNT = 256;
+   static const std::size_t MAX_LENGTH = 4096;
 
    std::mutex _lock;
    std::unordered_map<std::string, Ref<Certificate>> _certificates;  // guarded by _lock

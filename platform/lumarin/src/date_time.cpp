@@ -11,10 +11,10 @@ namespace System {
 
 namespace {
 
-const long long microsecondsPerSecond = 1000000;
-const long long secondsPerDay = 86400;
-const long long daysPer400Years = 146097;
-const long long daysFrom0000To1970 = 719468;  // from 1 March 0000
+const long long MICROSECONDS_PER_SECOND = 1000000;
+const long long SECONDS_PER_DAY = 86400;
+const long long DAYS_PER_400_YEARS = 146097;
+const long long DAYS_FROM_0000_TO_1970 = 719468;  // from 1 March 0000
 
 // Quotient and remainder of a division that rounds down, so that times before 1970 have fields like all
 // others.
@@ -42,8 +42,8 @@ long long GetDays(const DateTime& value) {
    const FloorDivision year(value.century * 100LL + value.yearOfCentury - isBeforeMarch, 400);
    const int month = value.month + (isBeforeMarch ? 9 : -3);
    const long long leapDays = year.remainder / 4 - year.remainder / 100;
-   return year.quotient * daysPer400Years + year.remainder * 365 + leapDays + (153 * month + 2) / 5 +
-          value.day - 1 - daysFrom0000To1970;
+   return year.quotient * DAYS_PER_400_YEARS + year.remainder * 365 + leapDays + (153 * month + 2) / 5 +
+          value.day - 1 - DAYS_FROM_0000_TO_1970;
 }
 
 int GetWeekday(long long days) {
@@ -51,7 +51,7 @@ int GetWeekday(long long days) {
 }
 
 void SetDate(long long days, DateTime& value) {
-   const FloorDivision era(days + daysFrom0000To1970, daysPer400Years);
+   const FloorDivision era(days + DAYS_FROM_0000_TO_1970, DAYS_PER_400_YEARS);
    const long long day = era.remainder;
    const long long yearOfEra = (day - day / 1460 + day / 36524 - day / 146096) / 365;
    const int dayOfYear = day - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
@@ -120,7 +120,7 @@ bool ReadFraction(Scanner& text, DateTime& value) {
    if (!text.ReadDigit(digit)) {
       return false;
    }
-   int unit = microsecondsPerSecond / 10;
+   int unit = MICROSECONDS_PER_SECOND / 10;
    do {
       value.microsecond += digit * unit;
       unit /= 10;
@@ -229,7 +229,7 @@ DateTime::DateTime(const std::string& text) : DateTime() {
 
 long long DateTime::GetUtcTime() const {
    const long long minutes = hour * 60LL + minute - bias;
-   return (GetDays(*this) * secondsPerDay + minutes * 60 + second) * microsecondsPerSecond + microsecond;
+   return (GetDays(*this) * SECONDS_PER_DAY + minutes * 60 + second) * MICROSECONDS_PER_SECOND + microsecond;
 }
 
 std::string DateTime::ToString() const {
@@ -251,8 +251,8 @@ DateTime GetUtcDateTime() {
 }
 
 DateTime DateTimeFromUtc(long long utcTime) {
-   const FloorDivision time(utcTime, microsecondsPerSecond);
-   const FloorDivision date(time.quotient, secondsPerDay);
+   const FloorDivision time(utcTime, MICROSECONDS_PER_SECOND);
+   const FloorDivision date(time.quotient, SECONDS_PER_DAY);
    DateTime value;
    SetDate(date.quotient, value);
    value.hour = date.remainder / 3600;

@@ -16,20 +16,20 @@ public:
    // The moment that lies `duration` microseconds ahead; below 0 it lies behind.
    static Deadline After(long long duration) {
       const long long now = System::GetMonotonicTime();
-      return Deadline(duration > F_NEVER - now ? F_NEVER : now + duration);
+      return Deadline(duration > NEVER - now ? NEVER : now + duration);
    }
    // The same, where a duration below 0 means no limit.
-   static Deadline ForTimeout(long long timeout) { return timeout < 0 ? Deadline(F_NEVER) : After(timeout); }
+   static Deadline ForTimeout(long long timeout) { return timeout < 0 ? Deadline(NEVER) : After(timeout); }
 
    // Microseconds until then, 0 when it has passed.
    long long GetRest() const {
-      return _time == F_NEVER ? F_NEVER : std::max(0LL, _time - System::GetMonotonicTime());
+      return _time == NEVER ? NEVER : std::max(0LL, _time - System::GetMonotonicTime());
    }
    bool operator<(const Deadline& other) const { return _time < other._time; }
 
    // Sleeps until `wake` is signalled or the time has come, sometimes less: the caller looks again.
    void Wait(std::condition_variable& wake, std::unique_lock<std::mutex>& lock) const {
-      wake.wait_for(lock, std::chrono::microseconds(std::min(GetRest(), F_LONGEST_SLEEP)));
+      wake.wait_for(lock, std::chrono::microseconds(std::min(GetRest(), LONGEST_SLEEP)));
    }
 
    // Sleeps until `isDone` or the time has come; returns what `isDone` says then.
@@ -45,10 +45,10 @@ public:
    }
 
    // What the system's clocks can take at once, also with 32-bit seconds.
-   static constexpr long long F_LONGEST_SLEEP = 3600LL * 1000000;
+   static constexpr long long LONGEST_SLEEP = 3600LL * 1000000;
 
 private:
-   static constexpr long long F_NEVER = std::numeric_limits<long long>::max();
+   static constexpr long long NEVER = std::numeric_limits<long long>::max();
    explicit Deadline(long long time) : _time(time) {}
 
    long long _time;

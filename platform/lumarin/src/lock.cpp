@@ -7,7 +7,7 @@ namespace Lumarin {
 namespace System {
 
 namespace {
-const char F_SOURCE[] = "platform/lumarin/lock";
+const char SOURCE[] = "platform/lumarin/lock";
 }
 
 LockableObjectImpl::LockableObjectImpl() {}
@@ -23,7 +23,7 @@ void LockableObjectImpl::Lock() {
 }
 
 void LockableObjectImpl::Unlock() {
-   LUMARIN_ASSERT(LockableObjectImpl::IsLocked(), "IsLocked()", F_SOURCE);
+   LUMARIN_ASSERT(LockableObjectImpl::IsLocked(), "IsLocked()", SOURCE);
    if (--_depth == 0) {
       _owner.store(0, std::memory_order_relaxed);
       _mutex.unlock();
@@ -36,7 +36,7 @@ bool LockableObjectImpl::IsLocked() const {
 }
 
 void WaitableObjectImpl::Wait() {
-   LUMARIN_ASSERT(IsLocked() && _depth == 1, "IsLocked() && _depth == 1", F_SOURCE);
+   LUMARIN_ASSERT(IsLocked() && _depth == 1, "IsLocked() && _depth == 1", SOURCE);
    _depth = 0;
    _owner.store(0, std::memory_order_relaxed);
    std::unique_lock<std::mutex> lock(_mutex, std::adopt_lock);
@@ -93,7 +93,7 @@ void RWLockableObjectImpl::ReadLock() {
 void RWLockableObjectImpl::WriteLock() {
    const OwnHolds own(this);
    // A reader would wait for itself.
-   LUMARIN_ASSERT(own.writes > 0 || own.reads == 0, "!IsReadLocked()", F_SOURCE);
+   LUMARIN_ASSERT(own.writes > 0 || own.reads == 0, "!IsReadLocked()", SOURCE);
    own.all.push_back({this, true});
    if (own.writes == 0) {
       _lock.LockExclusive();
@@ -102,7 +102,7 @@ void RWLockableObjectImpl::WriteLock() {
 
 void RWLockableObjectImpl::Unlock() {
    const OwnHolds own(this);
-   LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", F_SOURCE);
+   LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", SOURCE);
    const bool endsWriting = own.writes == 1 && own.all[own.latest].isWrite;
    if (endsWriting) {
       NotifyBeforeRelease();
@@ -117,7 +117,7 @@ void RWLockableObjectImpl::Unlock() {
 
 bool RWLockableObjectImpl::UpgradeReadLock() {
    const OwnHolds own(this);
-   LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", F_SOURCE);
+   LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", SOURCE);
    if (own.writes == 0 && !_lock.Upgrade()) {
       return false;
    }
@@ -127,7 +127,7 @@ bool RWLockableObjectImpl::UpgradeReadLock() {
 
 void RWLockableObjectImpl::DowngradeWriteLock() {
    const OwnHolds own(this);
-   LUMARIN_ASSERT(own.writes > 0, "IsWriteLocked()", F_SOURCE);
+   LUMARIN_ASSERT(own.writes > 0, "IsWriteLocked()", SOURCE);
    if (own.writes == 1) {
       NotifyBeforeRelease();
    }

@@ -16,7 +16,7 @@ const unsigned F_WAITING_READERS = 1u << 29;  // _waitingReaders is not 0
 const unsigned F_READERS = F_WAITING_READERS - 1;
 
 // How often writers may pass the same waiting readers.
-const int F_MOST_PASSES = 32;
+const int MOST_PASSES = 32;
 
 // Where threads sleep. Locks share a few rooms, which keeps them small; who is woken for another lock looks
 // again and sleeps on.
@@ -27,9 +27,9 @@ struct WaitingRoom {
 };
 
 WaitingRoom& GetRoom(const void* sharedLock) {
-   const std::size_t F_ROOMS = 64;
-   static WaitingRoom* const rooms = new WaitingRoom[F_ROOMS];
-   return rooms[reinterpret_cast<std::uintptr_t>(sharedLock) / 64 % F_ROOMS];
+   const std::size_t ROOMS = 64;
+   static WaitingRoom* const rooms = new WaitingRoom[ROOMS];
+   return rooms[reinterpret_cast<std::uintptr_t>(sharedLock) / 64 % ROOMS];
 }
 
 // Most locks are held for less time than it takes to fall asleep and be woken.
@@ -92,7 +92,7 @@ void SharedLock::UnlockExclusive() {
       Release(F_UPGRADER + 1);
       return;
    }
-   if ((state & F_WAITING_READERS) && ++_passes == F_MOST_PASSES) {
+   if ((state & F_WAITING_READERS) && ++_passes == MOST_PASSES) {
       _passes = 0;
       AdmitWaitingReaders();
    } else if (_waitingWriters == 0) {

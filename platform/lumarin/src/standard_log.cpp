@@ -10,7 +10,7 @@ namespace Lumarin {
 
 namespace {
 
-const std::size_t F_LONGEST_TEXT = 65536;
+const std::size_t LONGEST_TEXT = 65536;
 
 const char* GetLevelName(Service::Logger::LogLevel level) {
    switch (level) {
@@ -54,7 +54,7 @@ void WriteStandardLog(Service::Logger::LogLevel level, const std::string& logger
    std::string line = System::GetUtcDateTime().ToString() + ' ' + GetLevelName(level) + ' ';
    AppendField(line, "", loggerName);
    AppendField(line, "opID=", opId);
-   AppendVisible(line, text.substr(0, F_LONGEST_TEXT), "\n    | ");
+   AppendVisible(line, text.substr(0, LONGEST_TEXT), "\n    | ");
    line += '\n';
    WriteFully(STDERR_FILENO, line.data(), line.size());
 }

@@ -74,14 +74,14 @@ T ParseReal(const std::string& text) {
    return value;
 }
 
-const char base64Digits[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+const char BASE64_DIGITS[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
 // The value of each Base64 digit, -1 for other characters.
 std::array<signed char, 256> MakeBase64Values() {
    std::array<signed char, 256> values;
    values.fill(-1);
    for (int i = 0; i < 64; ++i) {
-      values[static_cast<unsigned char>(base64Digits[i])] = i;
+      values[static_cast<unsigned char>(BASE64_DIGITS[i])] = i;
    }
    return values;
 }
@@ -127,10 +127,10 @@ std::string Base64Encode(const std::vector<unsigned char>& bytes) {
       const std::size_t count = std::min<std::size_t>(3, bytes.size() - i);
       const unsigned group =
          bytes[i] << 16 | (count > 1 ? bytes[i + 1] << 8 : 0) | (count > 2 ? bytes[i + 2] : 0);
-      text += base64Digits[group >> 18];
-      text += base64Digits[group >> 12 & 63];
-      text += count > 1 ? base64Digits[group >> 6 & 63] : '=';
-      text += count > 2 ? base64Digits[group & 63] : '=';
+      text += BASE64_DIGITS[group >> 18];
+      text += BASE64_DIGITS[group >> 12 & 63];
+      text += count > 1 ? BASE64_DIGITS[group >> 6 & 63] : '=';
+      text += count > 2 ? BASE64_DIGITS[group & 63] : '=';
    }
    return text;
 }

@@ -17,7 +17,7 @@ namespace Lumarin {
 
 namespace {
 
-const std::size_t F_STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit address space
+const std::size_t STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit address space
 
 pthread_key_t GetRecordKey();
 
@@ -70,7 +70,7 @@ bool StartLayerThread(void* (*run)(void*), void* argument) {
    if (pthread_attr_init(&attributes) != 0) {
       return false;
    }
-   pthread_attr_setstacksize(&attributes, F_STACK_SIZE);
+   pthread_attr_setstacksize(&attributes, STACK_SIZE);
    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
    pthread_t thread;
    const bool isStarted = pthread_create(&thread, &attributes, run, argument) == 0;
@@ -115,7 +115,7 @@ void Thread::SetTls(int key, Object* value) {
 void Thread::Sleep(long long duration) {
    const Deadline end = Deadline::After(duration);
    while (const long long rest = end.GetRest()) {
-      std::this_thread::sleep_for(std::chrono::microseconds(std::min(rest, Deadline::F_LONGEST_SLEEP)));
+      std::this_thread::sleep_for(std::chrono::microseconds(std::min(rest, Deadline::LONGEST_SLEEP)));
    }
 }
 

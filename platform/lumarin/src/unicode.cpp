@@ -7,11 +7,11 @@ namespace {
 
 typedef char32_t CodePoint;
 
-const CodePoint F_REPLACEMENT = 0xFFFD;
+const CodePoint REPLACEMENT = 0xFFFD;
 
 CodePoint ReplaceUnsound(CodePoint point, CodePoint least) {
    const bool isSurrogate = point >= 0xD800 && point <= 0xDFFF;
-   return point < least || isSurrogate || point > 0x10FFFF ? F_REPLACEMENT : point;
+   return point < least || isSurrogate || point > 0x10FFFF ? REPLACEMENT : point;
 }
 
 // How a first byte tells the length of its sequence, and the least value that needs that length.
@@ -20,30 +20,30 @@ struct Form {
    int following;
    CodePoint least;
 };
-const Form forms[] = {
+const Form FORMS[] = {
    {0x80, 0x00, 0, 0}, {0xE0, 0xC0, 1, 0x80}, {0xF0, 0xE0, 2, 0x800}, {0xF8, 0xF0, 3, 0x10000}};
 
 // Reads one code point. A broken sequence ends before the first byte that can't belong to it.
 CodePoint ReadCodePoint(const std::string& text, std::size_t& position) {
    const unsigned char first = text[position++];
-   for (const Form& form : forms) {
+   for (const Form& form : FORMS) {
       if ((first & form.mask) != form.lead) {
          continue;
       }
       CodePoint point = first & ~form.mask;
       for (int i = 0; i < form.following; ++i) {
          if (position == text.size() || (text[position] & 0xC0) != 0x80) {
-            return F_REPLACEMENT;
+            return REPLACEMENT;
          }
          point = point << 6 | (text[position++] & 0x3F);
       }
       return ReplaceUnsound(point, form.least);
    }
-   return F_REPLACEMENT;
+   return REPLACEMENT;
 }
 
 void AppendCodePoint(std::string& text, CodePoint point) {
-   const Form* form = forms;
+   const Form* form = FORMS;
    while (form->following < 3 && point >= form[1].least) {
       ++form;
    }

@@ -53,10 +53,10 @@ private:
 
 namespace {
 
-const int F_MOST_THREADS = 1000;
-const int F_MOST_ARRIVING = 4;
-const long long F_IDLE_TIME = 30 * 1000000;
-const long long F_EXIT_TIME = 1000000;
+const int MOST_THREADS = 1000;
+const int MOST_ARRIVING = 4;
+const long long IDLE_TIME = 30 * 1000000;
+const long long EXIT_TIME = 1000000;
 
 thread_local bool isRunningItem = false;
 
@@ -104,7 +104,7 @@ WorkItem* WorkQueue::TakeFirst() {
 
 // Whoever leaves items in the queue calls this. Releases the lock.
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
-   if (_arriving >= std::min(_queued, F_MOST_ARRIVING) || _isStopped) {
+   if (_arriving >= std::min(_queued, MOST_ARRIVING) || _isStopped) {
       return;
    }
    if (Bell* bell = Pop(_idle)) {
@@ -112,7 +112,7 @@ void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
       bell->isCalled = true;
       lock.unlock();
       bell->wake.notify_one();
-   } else if (_threads < F_MOST_THREADS) {
+   } else if (_threads < MOST_THREADS) {
       ++_arriving;
       ++_threads;
       lock.unlock();
@@ -126,7 +126,7 @@ void WorkQueue::StartServer() {
    static const pid_t owner = getpid();
    static const int isRegistered = std::atexit([] {
       if (getpid() == owner) {
-         GetWorkQueue().Stop(F_EXIT_TIME);
+         GetWorkQueue().Stop(EXIT_TIME);
       }
    });
    (void)isRegistered;
@@ -177,7 +177,7 @@ void WorkQueue::Serve() {
 bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
    Push(_idle, bell);
    const auto isCalled = [bell] { return bell->isCalled; };
-   if (Deadline::After(F_IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
+   if (Deadline::After(IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
       bell->isCalled = false;
       --_arriving;
       return true;

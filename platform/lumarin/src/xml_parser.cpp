@@ -17,8 +17,8 @@ namespace {
 
 // Both are far beyond real documents. They keep the cost of a hostile one in line with its length: later
 // steps climb to an element's ancestors and compare its attributes with each other.
-const int kMaxDepth = 1000;
-const int kMaxAttributes = 1000;
+const int MAX_DEPTH = 1000;
+const int MAX_ATTRIBUTES = 1000;
 
 const xmlChar* ToXml(const char* text) {
    return reinterpret_cast<const xmlChar*>(text);
@@ -168,11 +168,11 @@ void TreeBuilder::AddNode(xmlNodePtr node) {
 }
 
 void TreeBuilder::StartElement(const char* name, const char** attributes) {
-   if (_depth == kMaxDepth) {
+   if (_depth == MAX_DEPTH) {
       Refuse("Elements are nested too deep");
       return;
    }
-   if (XML_GetSpecifiedAttributeCount(_parser.get()) > 2 * kMaxAttributes) {
+   if (XML_GetSpecifiedAttributeCount(_parser.get()) > 2 * MAX_ATTRIBUTES) {
       Refuse("An element has too many attributes");
       return;
    }

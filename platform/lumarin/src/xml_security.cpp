@@ -15,9 +15,9 @@ namespace Security {
 
 namespace {
 
-const char kUtilityNamespace[] =
+const char UTILITY_NAMESPACE[] =
    "http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-utility-1.0.xsd";
-const char kSamlNamespace[] = "urn:oasis:names:tc:SAML:2.0:assertion";
+const char SAML_NAMESPACE[] = "urn:oasis:names:tc:SAML:2.0:assertion";
 
 bool IsNamed(const xmlChar* name, const xmlNs* declaration, const char* local, const char* ns) {
    auto equal = [](const xmlChar* a, const char* b) {
@@ -28,10 +28,10 @@ bool IsNamed(const xmlChar* name, const xmlNs* declaration, const char* local, c
 
 bool IsId(const xmlAttr* attribute) {
    const xmlNode* element = attribute->parent;
-   return IsNamed(attribute->name, attribute->ns, "Id", kUtilityNamespace) ||
+   return IsNamed(attribute->name, attribute->ns, "Id", UTILITY_NAMESPACE) ||
           IsNamed(attribute->name, attribute->ns, "id", reinterpret_cast<const char*>(XML_XML_NAMESPACE)) ||
           (IsNamed(attribute->name, attribute->ns, "ID", nullptr) &&
-           IsNamed(element->name, element->ns, "Assertion", kSamlNamespace));
+           IsNamed(element->name, element->ns, "Assertion", SAML_NAMESPACE));
 }
 
 // The elements of a document by their Ids.
@@ -127,7 +127,7 @@ ReferenceImpl::ReferenceImpl(ElementNode* signedInfo, const std::string& prefix,
                              const std::string& digestMethod)
    : _prefix(prefix),
      _uri(uri),
-     _method(digestMethod == kSha1 ? Crypto::Digest::Sha1 : Crypto::Digest::Sha256) {
+     _method(digestMethod == SHA1_DIGEST ? Crypto::Digest::Sha1 : Crypto::Digest::Sha256) {
    Ref<ElementNode> element = Append(signedInfo, prefix, "Reference");
    element->SetAttribute("URI", uri);
    _transforms = Append(element, prefix, "Transforms");
@@ -136,7 +136,7 @@ ReferenceImpl::ReferenceImpl(ElementNode* signedInfo, const std::string& prefix,
 }
 
 void ReferenceImpl::AddTransform(const std::string& uri) {
-   CheckMethod(uri, {kExclusiveC14n});
+   CheckMethod(uri, {EXCLUSIVE_C14N});
    Append(_transforms, _prefix, "Transform", uri);
 }
 
@@ -160,7 +160,7 @@ public:
 
 private:
    ElementNode* GetPart(const char* name) const {
-      return _element->FindChild(QName(kSignatureNamespace, name));
+      return _element->FindChild(QName(SIGNATURE_NAMESPACE, name));
    }
    void Check(KeyInfoResolver* resolver, const std::set<std::string>& requiredUris) const;
 
@@ -171,7 +171,7 @@ private:
 
 void SignatureImpl::AddReference(const std::string& uri, const std::string& digestMethod,
                                  Ref<Reference>& out) {
-   CheckMethod(digestMethod, {kSha1, kSha256});
+   CheckMethod(digestMethod, {SHA1_DIGEST, SHA256_DIGEST});
    _references.push_back(new ReferenceImpl(GetPart("SignedInfo"), _prefix, uri, digestMethod));
    out = _references.back();
 }
@@ -239,11 +239,11 @@ void SignatureImpl::Check(KeyInfoResolver* resolver, const std::set<std::string>
 void CreateBlankSignature(ElementNode* root, const std::string& c14nMethod,
                           const std::string& signatureMethod, const std::string& prefix,
                           Ref<Signature>& out) {
-   CheckMethod(c14nMethod, {kExclusiveC14n});
-   CheckMethod(signatureMethod, {kRsaSha256});
+   CheckMethod(c14nMethod, {EXCLUSIVE_C14N});
+   CheckMethod(signatureMethod, {RSA_SHA256});
    Ref<ElementNode> element;
    CreateElementNode(prefix, "Signature", element);
-   element->SetAttribute(prefix.empty() ? "xmlns" : "xmlns:" + prefix, kSignatureNamespace);
+   element->SetAttribute(prefix.empty() ? "xmlns" : "xmlns:" + prefix, SIGNATURE_NAMESPACE);
    Ref<ElementNode> info = Append(element, prefix, "SignedInfo");
    Append(info, prefix, "CanonicalizationMethod", c14nMethod);
    Append(info, prefix, "SignatureMethod", signatureMethod);

@@ -10,40 +10,40 @@ namespace Lumarin {
 namespace Xml {
 namespace Security {
 
-const char kExclusiveC14n[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
-const char kEnvelopedSignature[] = "http://www.w3.org/2000/09/xmldsig#enveloped-signature";
-const char kRsaSha256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
-const char kSha1[] = "http://www.w3.org/2000/09/xmldsig#sha1";
-const char kSha256[] = "http://www.w3.org/2001/04/xmlenc#sha256";
-const char kSignatureNamespace[] = "http://www.w3.org/2000/09/xmldsig#";
+const char EXCLUSIVE_C14N[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
+const char ENVELOPED_SIGNATURE[] = "http://www.w3.org/2000/09/xmldsig#enveloped-signature";
+const char RSA_SHA256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
+const char SHA1_DIGEST[] = "http://www.w3.org/2000/09/xmldsig#sha1";
+const char SHA256_DIGEST[] = "http://www.w3.org/2001/04/xmlenc#sha256";
+const char SIGNATURE_NAMESPACE[] = "http://www.w3.org/2000/09/xmldsig#";
 
 namespace {
 
 // What is signed is put into its canonical form before we know by whom, and the cost of that grows with the
 // square of the names in it. The limits are far beyond real signatures.
-const int kMaxNames = 10000;
-const std::size_t kMaxPrefixes = 100;
+const int MAX_NAMES = 10000;
+const std::size_t MAX_PREFIXES = 100;
 
 // Each may cover the whole document, which is then put into canonical form once more.
-const std::size_t kMaxReferences = 30;
+const std::size_t MAX_REFERENCES = 30;
 
 void CheckLength(const ElementNode* info) {
    int names = 0;
    xmlNodePtr top = GetTreeNode(info);
-   for (xmlNodePtr node = top; node && names <= kMaxNames; node = GetNextBelow(top, node)) {
+   for (xmlNodePtr node = top; node && names <= MAX_NAMES; node = GetNextBelow(top, node)) {
       ++names;
       for (xmlAttrPtr attribute = node->type == XML_ELEMENT_NODE ? node->properties : nullptr; attribute;
            attribute = attribute->next) {
          ++names;
       }
    }
-   if (names > kMaxNames) {
+   if (names > MAX_NAMES) {
       throw SignatureRefusedException("SignedInfo is too long");
    }
 }
 
 QName GetName(const char* local) {
-   return QName(kSignatureNamespace, local);
+   return QName(SIGNATURE_NAMESPACE, local);
 }
 
 ElementNode* GetOnlyChild(const ElementNode* parent, const char* name) {
@@ -71,14 +71,14 @@ void CheckAlgorithm(const ElementNode* element, const char* expected) {
 Prefixes GetPrefixes(const ElementNode* method) {
    Prefixes prefixes;
    std::string list;
-   const ElementNode* inclusive = method->FindChild(QName(kExclusiveC14n, "InclusiveNamespaces"));
+   const ElementNode* inclusive = method->FindChild(QName(EXCLUSIVE_C14N, "InclusiveNamespaces"));
    if (inclusive && inclusive->GetAttribute(QName("", "PrefixList"), list)) {
       std::istringstream words(list);
       for (std::string word; words >> word;) {
          prefixes.push_back(word);
       }
    }
-   if (prefixes.size() > kMaxPrefixes) {
+   if (prefixes.size() > MAX_PREFIXES) {
       throw SignatureRefusedException("PrefixList is too long");
    }
    return prefixes;
@@ -88,19 +88,19 @@ SignedReference ReadReference(const ElementNode* element) {
    SignedReference reference;
    element->GetAttribute(QName("", "URI"), reference.uri);
    ElementNode* transform = GetFirstChildElement(GetOnlyChild(element, "Transforms"));
-   reference.isEnveloped = transform && GetAlgorithm(transform) == kEnvelopedSignature;
+   reference.isEnveloped = transform && GetAlgorithm(transform) == ENVELOPED_SIGNATURE;
    if (reference.isEnveloped) {
       transform = GetNextSiblingElement(transform);
    }
    if (!transform || GetNextSiblingElement(transform)) {
       throw SignatureRefusedException("Reference \"" + reference.uri + "\" must end in one canonical form");
    }
-   CheckAlgorithm(transform, kExclusiveC14n);
+   CheckAlgorithm(transform, EXCLUSIVE_C14N);
    reference.prefixes = GetPrefixes(transform);
    ElementNode* method = GetOnlyChild(element, "DigestMethod");
    reference.digestMethod = GetAlgorithm(method);
-   if (reference.digestMethod != kSha1) {
-      CheckAlgorithm(method, kSha256);
+   if (reference.digestMethod != SHA1_DIGEST) {
+      CheckAlgorithm(method, SHA256_DIGEST);
    }
    reference.digest = GetBytes(GetOnlyChild(element, "DigestValue"));
    return reference;
@@ -124,11 +124,11 @@ SignatureReader::SignatureReader(const ElementNode* signature)
    ElementNode* info = GetOnlyChild(signature, "SignedInfo");
    CheckLength(info);
    ElementNode* canonicalization = GetOnlyChild(info, "CanonicalizationMethod");
-   CheckAlgorithm(canonicalization, kExclusiveC14n);
-   CheckAlgorithm(GetOnlyChild(info, "SignatureMethod"), kRsaSha256);
+   CheckAlgorithm(canonicalization, EXCLUSIVE_C14N);
+   CheckAlgorithm(GetOnlyChild(info, "SignatureMethod"), RSA_SHA256);
    for (ElementNode* reference = info->FindChild(GetName("Reference")); reference;
         reference = reference->FindNext(GetName("Reference"))) {
-      if (_references.size() == kMaxReferences) {
+      if (_references.size() == MAX_REFERENCES) {
          throw SignatureRefusedException("Too many elements are signed");
       }
       _references.push_back(ReadReference(reference));
@@ -142,7 +142,7 @@ bool SignatureReader::IsMadeWith(const Crypto::PublicKey* key) const {
 }
 
 void SignatureReader::CheckDigest(const SignedReference& reference, const ElementNode* element) const {
-   Crypto::Digest method = reference.digestMethod == kSha1 ? Crypto::Digest::Sha1 : Crypto::Digest::Sha256;
+   Crypto::Digest method = reference.digestMethod == SHA1_DIGEST ? Crypto::Digest::Sha1 : Crypto::Digest::Sha256;
    std::string text =
       GetCanonicalForm(element, reference.prefixes, reference.isEnveloped ? _signature : nullptr);
    if (Crypto::ComputeDigest(method, text) != reference.digest) {

@@ -13,12 +13,12 @@ namespace Lumarin {
 namespace Xml {
 namespace Security {
 
-extern const char kExclusiveC14n[];
-extern const char kEnvelopedSignature[];
-extern const char kRsaSha256[];
-extern const char kSha1[];
-extern const char kSha256[];
-extern const char kSignatureNamespace[];
+extern const char EXCLUSIVE_C14N[];
+extern const char ENVELOPED_SIGNATURE[];
+extern const char RSA_SHA256[];
+extern const char SHA1_DIGEST[];
+extern const char SHA256_DIGEST[];
+extern const char SIGNATURE_NAMESPACE[];
 
 // Why a signature does not count.
 class SignatureRefusedException : public Exception {

@@ -10,12 +10,12 @@ namespace Service {
 
 namespace {
 
-const std::string_view F_BEGIN = "<config>";
-const std::string_view F_END = "</config>";
-const std::string_view F_BEFORE_KEY = "<v k=\"";
-const std::string_view F_BEFORE_VALUE = "\">";
-const std::string_view F_AFTER_VALUE = "</v>";
-const std::string_view F_DIGITS = "0123456789ABCDEF";
+const std::string_view BEGIN = "<config>";
+const std::string_view END = "</config>";
+const std::string_view BEFORE_KEY = "<v k=\"";
+const std::string_view BEFORE_VALUE = "\">";
+const std::string_view AFTER_VALUE = "</v>";
+const std::string_view DIGITS = "0123456789ABCDEF";
 
 bool IsPlain(char c) {
    return c >= 0x20 && c <= 0x7E && std::string_view("%<>&\"").find(c) == std::string_view::npos;
@@ -27,7 +27,7 @@ void AppendEscaped(std::string& out, const std::string& text) {
          out += c;
       } else {
          const unsigned char byte = c;
-         out += {'%', F_DIGITS[byte >> 4], F_DIGITS[byte & 15]};
+         out += {'%', DIGITS[byte >> 4], DIGITS[byte & 15]};
       }
    }
 }
@@ -40,18 +40,18 @@ public:
 
    ConfigTree::Values Read() {
       ConfigTree::Values values;
-      Expect(F_BEGIN);
+      Expect(BEGIN);
       SkipBlanks();
-      while (Accept(F_BEFORE_KEY)) {
+      while (Accept(BEFORE_KEY)) {
          const std::string path = ReadEscaped();
-         Expect(F_BEFORE_VALUE);
+         Expect(BEFORE_VALUE);
          const std::string value = ReadEscaped();
-         Expect(F_AFTER_VALUE);
+         Expect(AFTER_VALUE);
          Require(path == JoinPath("", path), "key is not a plain path");
          Require(values.emplace(path, value).second, "key stands twice");
          SkipBlanks();
       }
-      Expect(F_END);
+      Expect(END);
       Require(_rest.empty(), "text after the end");
       return values;
    }
@@ -89,7 +89,7 @@ private:
       }
    }
    int ReadDigit() {
-      const std::size_t digit = _rest.empty() ? std::string_view::npos : F_DIGITS.find(_rest[0]);
+      const std::size_t digit = _rest.empty() ? std::string_view::npos : DIGITS.find(_rest[0]);
       Require(digit != std::string_view::npos, "bad escape");
       _rest.remove_prefix(1);
       return digit;
@@ -105,15 +105,15 @@ public:
    void Load() override { _tree->Replace(_text.empty() ? ConfigTree::Values() : ConfigReader(_text).Read()); }
 
    void Save() override {
-      std::string text(F_BEGIN);
+      std::string text(BEGIN);
       for (const auto& [path, value] : _tree->GetAll()) {
-         text += F_BEFORE_KEY;
+         text += BEFORE_KEY;
          AppendEscaped(text, path);
-         text += F_BEFORE_VALUE;
+         text += BEFORE_VALUE;
          AppendEscaped(text, value);
-         text += F_AFTER_VALUE;
+         text += AFTER_VALUE;
       }
-      _text = text.append(F_END);
+      _text = text.append(END);
    }
 
 private:

@@ -11,7 +11,7 @@
 namespace Lumarin {
 namespace Http {
 
-const char getRequest[] = "GET / HTTP/1.1\r\nHost: x\r\n\r\n";
+const char GET_REQUEST[] = "GET / HTTP/1.1\r\nHost: x\r\n\r\n";
 
 typedef std::function<void(Request*, Response*)> Handler;
 

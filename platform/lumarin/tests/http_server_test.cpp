@@ -116,7 +116,7 @@ TEST_F(HttpServerTest, CompletesTheResponseInManyWays) {
    for (const Case& item : cases) {
       SCOPED_TRACE(item.name);
       current = &item;
-      client.Send(getRequest);
+      client.Send(GET_REQUEST);
       expected = item.wire;
       EXPECT_EQ(expected, client.ReceiveBytes(expected.size()));
    }
@@ -149,7 +149,7 @@ TEST_F(HttpServerTest, RefusesHeadersThatWouldBreakTheMessage) {
    });
    EXPECT_EQ("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", [this] {
       RawClient client(GetPort());
-      client.Send(getRequest);
+      client.Send(GET_REQUEST);
       return client.ReceiveBytes(38);
    }());
 }
@@ -197,7 +197,7 @@ TEST_F(HttpServerTest, AnswersLateAndFromOtherThreads) {
    for (int i = 0; i < count; ++i) {
       clients.push_back(std::make_unique<RawClient>(GetPort()));
       // The second request of the same connection waits for the first one's answer.
-      clients.back()->Send(std::string(getRequest) + "GET /now HTTP/1.1\r\n\r\n");
+      clients.back()->Send(std::string(GET_REQUEST) + "GET /now HTTP/1.1\r\n\r\n");
    }
    ASSERT_EQ(std::future_status::ready, allOpen.get_future().wait_for(std::chrono::seconds(10)));
    EXPECT_EQ("now", Ask("GET /now HTTP/1.1\r\n\r\n").body);
@@ -236,7 +236,7 @@ TEST_F(HttpServerTest, StreamsWhatIsLongerThanItHoldsBack) {
 
    RawClient client(GetPort());
    for (int i = 0; i < 2; ++i) {
-      client.Send(getRequest);
+      client.Send(GET_REQUEST);
       WireResponse response = client.Receive();
       EXPECT_EQ("chunked", response.headers["transfer-encoding"]);
       EXPECT_TRUE(response.isWhole);
@@ -266,7 +266,7 @@ TEST_F(HttpServerTest, WritersWaitForSlowClientsAndHearOfThoseWhoLeave) {
       }
    });
    auto client = std::make_unique<RawClient>(GetPort());
-   client->Send(getRequest);
+   client->Send(GET_REQUEST);
    client->ReceiveBytes(1000);
    int before;
    do {
@@ -350,7 +350,7 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
    Serve([&opened, token](Request*, Response* response) { opened.set_value(response); });
    RawClient idle(GetPort());
    RawClient waiting(GetPort());
-   waiting.Send(getRequest);
+   waiting.Send(GET_REQUEST);
    Ref<Response> response = open.get();
 
    _service->Stop();
@@ -365,7 +365,7 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
    EXPECT_EQ(1, token.use_count()) << "the handler is still held";
 
    Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "again"); });
-   EXPECT_EQ("again", Ask(getRequest).body);
+   EXPECT_EQ("again", Ask(GET_REQUEST).body);
    Ref<System::ServerSocket> second;
    EXPECT_THROW(System::CreateServerSocket("127.0.0.1", GetPort(), second), Exception);
 }
@@ -417,9 +417,9 @@ TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {
    for (int i = 0; i < 1000; ++i) {
       clients.push_back(std::make_unique<RawClient>(GetPort()));
    }
-   EXPECT_EQ("served", Ask(getRequest).body);
+   EXPECT_EQ("served", Ask(GET_REQUEST).body);
    for (auto& client : clients) {
-      client->Send(getRequest);
+      client->Send(GET_REQUEST);
    }
    for (auto& client : clients) {
       ASSERT_EQ("served", client->Receive().body);

@@ -11,8 +11,8 @@ namespace Lumarin {
 namespace Http {
 namespace {
 
-const char browserCookie[] = "halden_debug_session";
-const char soapCookie[] = "halden_soap_session";
+const char BROWSER_COOKIE[] = "halden_debug_session";
+const char SOAP_COOKIE[] = "halden_soap_session";
 
 class HttpSessionTest : public HttpServerTest {
 protected:
@@ -46,7 +46,7 @@ std::string GetSecret(const std::string& setCookie) {
 }
 
 TEST_F(HttpSessionTest, ACookieBringsTheClientBackToItsSession) {
-   const Visit first = Come(soapCookie, "a=b");
+   const Visit first = Come(SOAP_COOKIE, "a=b");
    EXPECT_EQ(1, first.result);
    EXPECT_THAT(first.setCookie,
                testing::MatchesRegex("halden_soap_session=[0-9a-f]{32}; Path=/; HttpOnly; SameSite=Lax"));
@@ -58,23 +58,23 @@ TEST_F(HttpSessionTest, ACookieBringsTheClientBackToItsSession) {
    EXPECT_THAT(peer->ToString(), testing::StartsWith("127.0.0.1:"));
    EXPECT_EQ("127.0.0.1:" + std::to_string(GetPort()), own->ToString());
 
-   const Visit second = Come(soapCookie, "a=b; halden_soap_session=old; halden_soap_session=" + secret);
+   const Visit second = Come(SOAP_COOKIE, "a=b; halden_soap_session=old; halden_soap_session=" + secret);
    EXPECT_EQ(0, second.result);
    EXPECT_TRUE(second.session == first.session);
    EXPECT_EQ("", second.setCookie);
-   EXPECT_TRUE(Come(browserCookie, "halden_debug_session=" + secret).session == first.session);
+   EXPECT_TRUE(Come(BROWSER_COOKIE, "halden_debug_session=" + secret).session == first.session);
 
    first.session->CloseSession();
-   const Visit third = Come(soapCookie, "halden_soap_session=" + secret);
+   const Visit third = Come(SOAP_COOKIE, "halden_soap_session=" + secret);
    EXPECT_EQ(1, third.result);
    EXPECT_NE(secret, GetSecret(third.setCookie)) << "a client must not choose its secret";
 }
 
 TEST_F(HttpSessionTest, TheHostMayResolveSessionsItself) {
    SetSessionResolver([](Request*, const std::string&, Response*, Ref<Session>&) { return 2; });
-   EXPECT_EQ(2, Come(soapCookie, "").result);
+   EXPECT_EQ(2, Come(SOAP_COOKIE, "").result);
    SetSessionResolver(SessionResolver());
-   EXPECT_EQ(1, Come(soapCookie, "").result);
+   EXPECT_EQ(1, Come(SOAP_COOKIE, "").result);
 }
 
 class User : public virtual SessionAuthData, public ObjectImpl {
@@ -103,7 +103,7 @@ bool IsOpen(Session* session) {
 }
 
 TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
-   const Visit user = Come(soapCookie, ""), idler = Come(soapCookie, "");
+   const Visit user = Come(SOAP_COOKIE, ""), idler = Come(SOAP_COOKIE, "");
    user.session->SetAuthData(Ref<User>(new User));
 
    std::promise<Ref<Response>> opened;
@@ -113,12 +113,12 @@ TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
    Ref<HttpSvc> other;
    CreateHttpSvc(socket, nullptr, other);
    other->SetHandler(Ref<FunctionHandler>(new FunctionHandler([&](Request* request, Response* response) {
-      ResolveSession(request, soapCookie, response, visitor);
+      ResolveSession(request, SOAP_COOKIE, response, visitor);
       opened.set_value(response);
    })));
    other->Start();
    RawClient waiting(socket->GetPort());
-   waiting.Send(getRequest);
+   waiting.Send(GET_REQUEST);
    Ref<Response> response = opened.get_future().get();
 
    Flood(GetPort(), 10100);

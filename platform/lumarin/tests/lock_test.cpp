@@ -80,12 +80,12 @@ TEST(Lock, IsRecursiveAndKnowsItsThread) {
 }
 
 TEST(Lock, WaitersTakeTurns) {
-   const int F_TURNS = 1000;
+   const int TURNS = 1000;
    WaitableObjectImpl lock;
    int turn = 0;
    const auto play = [&](int own) {
       const ScopedLock held(&lock);
-      while (turn < F_TURNS) {
+      while (turn < TURNS) {
          if (turn % 2 == own) {
             ++turn;
             lock.SignalAll();
@@ -98,7 +98,7 @@ TEST(Lock, WaitersTakeTurns) {
    std::thread other(play, 1);
    play(0);
    other.join();
-   EXPECT_EQ(turn, F_TURNS);
+   EXPECT_EQ(turn, TURNS);
 }
 
 TEST(RWLock, ReadersShareAndWritersDoNot) {

@@ -18,20 +18,20 @@ namespace Lumarin {
 namespace Soap {
 namespace {
 
-const std::string envelopeStart =
+const std::string ENVELOPE_START =
    "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
    "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
    " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
    " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
    " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
    "<soapenv:Body>\n";
-const std::string envelopeEnd = "\n</soapenv:Body>\n</soapenv:Envelope>";
+const std::string ENVELOPE_END = "\n</soapenv:Body>\n</soapenv:Envelope>";
 
 std::string FaultText(const std::string& text) {
-   return envelopeStart + "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>" + text +
+   return ENVELOPE_START + "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>" + text +
           "</faultstring><detail><InvalidRequestFault xsi:type=\"InvalidRequest\"></InvalidRequestFault>"
           "</detail></soapenv:Fault>" +
-          envelopeEnd;
+          ENVELOPE_END;
 }
 
 // What became of a request: its whole body, or why it could not be read.
@@ -123,7 +123,7 @@ TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
       int status;
       std::string text;
    } cases[] = {
-      {"result", Echo, 200, envelopeStart + "<a/>" + envelopeEnd},
+      {"result", Echo, 200, ENVELOPE_START + "<a/>" + ENVELOPE_END},
       {"fault in place of half a result",
        [](const std::string&, const std::string&, Reply* reply) {
           Http::WriteText(reply, "<half>");
@@ -131,7 +131,7 @@ TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
           Http::WriteText(reply, "<soapenv:Fault/>");
           reply->EndFaultReply();
        },
-       500, envelopeStart + "<soapenv:Fault/>" + envelopeEnd},
+       500, ENVELOPE_START + "<soapenv:Fault/>" + ENVELOPE_END},
       {"whole fault",
        [](const std::string&, const std::string&, Reply* reply) {
           Http::WriteText(reply, "<half>");
@@ -218,7 +218,7 @@ TEST_F(SoapServiceTest, ReadsSlowBodiesWithoutWaiting) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
    }
    for (auto& client : clients) {
-      EXPECT_EQ(envelopeStart + "<a>01234567890123456789012345678</a>" + envelopeEnd, client->Receive().body);
+      EXPECT_EQ(ENVELOPE_START + "<a>01234567890123456789012345678</a>" + ENVELOPE_END, client->Receive().body);
    }
    EXPECT_EQ("\"urn:a\" none", _handler->GetHeaders());
 }
@@ -289,14 +289,14 @@ TEST(SoapConsoleTest, ServesOneRequest) {
    cgi->SetHandler(handler);
    stdio->SetHandler(handler);
 
-   EXPECT_EQ(okHead + envelopeStart + "<a>0123456789</a>" + envelopeEnd,
+   EXPECT_EQ(okHead + ENVELOPE_START + "<a>0123456789</a>" + ENVELOPE_END,
              RunOnConsole(stdio, "<a>0123456789</a>"));
    EXPECT_EQ("none none", handler->GetHeaders());
 
    setenv("CONTENT_LENGTH", "17", 1);
    setenv("HTTP_SOAPACTION", "urn:a", 1);
    setenv("HTTP_USER_AGENT", "test/1", 1);
-   EXPECT_EQ(okHead + envelopeStart + "<a>0123456789</a>" + envelopeEnd,
+   EXPECT_EQ(okHead + ENVELOPE_START + "<a>0123456789</a>" + ENVELOPE_END,
              RunOnConsole(cgi, "<a>0123456789</a>not of the request"));
    EXPECT_EQ("urn:a test/1", handler->GetHeaders());
    EXPECT_EQ(faultHead + FaultText("The request ends before its stated length"), RunOnConsole(cgi, "<a>01"));

@@ -12,7 +12,7 @@ namespace Lumarin {
 
 namespace {
 
-const double infinity = std::numeric_limits<double>::infinity();
+const double INFINITE = std::numeric_limits<double>::infinity();
 
 std::string ToText(const PrintFormatter& value) {
    return PrintFormatter::PrintToString(value);
@@ -54,7 +54,7 @@ TEST(PrintFormatter, PrintsEveryKindOfValue) {
       {0.1F, "0.1"},
       {0.1, "0.1"},
       {1e300, "1e+300"},
-      {-infinity, "-INF"},
+      {-INFINITE, "-INF"},
       {exception, "Invalid argument"},
       {speaker, "%1 speaks"},
       {Ref<Speaker>(), "(null)"},
@@ -74,7 +74,7 @@ TEST(PrintFormatter, WritesNumbersAsPrintfDoes) {
       {PrintFormatter::FormatLong(-1, "%Lx"), "ffffffffffffffff"},
       {PrintFormatter::FormatDouble(0.0000015, "%lf"), "0.000002"},
       {PrintFormatter::FormatDouble(-2.5, "%lf"), "-2.500000"},
-      {PrintFormatter::FormatDouble(infinity, "%lf"), "INF"},
+      {PrintFormatter::FormatDouble(INFINITE, "%lf"), "INF"},
       {PrintFormatter::FormatDouble(std::nan(""), "%lf"), "NaN"},
    };
    for (const auto& [value, text] : cases) {
@@ -122,8 +122,8 @@ TEST(StringUtil, ReadsIntegers) {
 
 TEST(StringUtil, ReadsRealNumbers) {
    const std::pair<const char*, double> cases[] = {
-      {"1", 1},          {"+1.5E+3", 1500},       {".5", 0.5},        {"1.", 1},      {"-INF", -infinity},
-      {"inf", infinity}, {"+Infinity", infinity}, {"4e-324", 4e-324}, {"1e-999", 0.0}};
+      {"1", 1},          {"+1.5E+3", 1500},       {".5", 0.5},        {"1.", 1},      {"-INF", -INFINITE},
+      {"inf", INFINITE}, {"+Infinity", INFINITE}, {"4e-324", 4e-324}, {"1e-999", 0.0}};
    for (const auto& [text, value] : cases) {
       EXPECT_EQ(StringUtil::ParseDouble(text), value) << text;
    }
@@ -136,7 +136,7 @@ TEST(StringUtil, ReadsRealNumbers) {
 }
 
 TEST(StringUtil, ReadsWhatPrintFormatterWrites) {
-   for (const double value : {0.1, -1e-320, 1.0 / 3, 1.7976931348623157e308, 9007199254740993.0, infinity}) {
+   for (const double value : {0.1, -1e-320, 1.0 / 3, 1.7976931348623157e308, 9007199254740993.0, INFINITE}) {
       EXPECT_EQ(StringUtil::ParseDouble(ToText(value)), value);
       EXPECT_EQ(StringUtil::ParseFloat(ToText(static_cast<float>(value))), static_cast<float>(value));
    }

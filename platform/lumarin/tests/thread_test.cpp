@@ -44,7 +44,7 @@ private:
 }  // namespace
 
 TEST(ThreadPool, GrowsWhileItemsWaitForItems) {
-   const int F_DEPTH = 200;
+   const int DEPTH = 200;
    std::function<void(int)> nest = [&nest](int depth) {
       Event inner;
       if (depth > 0) {
@@ -55,20 +55,20 @@ TEST(ThreadPool, GrowsWhileItemsWaitForItems) {
          ASSERT_TRUE(inner.Wait()) << depth;
       }
    };
-   nest(F_DEPTH);
+   nest(DEPTH);
 }
 
 TEST(ThreadPool, StartsItemsTogetherThatWaitForEachOther) {
-   const int F_ITEMS = 100;
+   const int ITEMS = 100;
    Event started, ended;
-   for (int i = 0; i < F_ITEMS; ++i) {
+   for (int i = 0; i < ITEMS; ++i) {
       GetThreadPool()->QueueWork([&] {
          started.Report();
-         EXPECT_TRUE(started.Wait(F_ITEMS));
+         EXPECT_TRUE(started.Wait(ITEMS));
          ended.Report();
       });
    }
-   EXPECT_TRUE(ended.Wait(F_ITEMS));
+   EXPECT_TRUE(ended.Wait(ITEMS));
 }
 
 TEST(ThreadPool, NeverRunsACallbackInsideTheCallThatHandsItOver) {
@@ -120,7 +120,7 @@ TEST(ThreadPool, OwnsTheErrorOfACompletion) {
 }
 
 TEST(Timer, FiresOnceAfterItsDelayWithItsOwnItem) {
-   static const long long F_DELAY = 20000;
+   static const long long DELAY = 20000;
    Event fired, gone;
    Ref<ScheduledItem> timer;
    Ref<Probe> probe(new Probe(gone));
@@ -128,11 +128,11 @@ TEST(Timer, FiresOnceAfterItsDelayWithItsOwnItem) {
    GetThreadPool()->ScheduleTimer(
       [&, probe](ScheduledItem* item) {
          EXPECT_EQ(item, timer.Get());
-         EXPECT_GE(GetMonotonicTime() - start, F_DELAY);
+         EXPECT_GE(GetMonotonicTime() - start, DELAY);
          EXPECT_FALSE(item->Cancel());
          fired.Report();
       },
-      F_DELAY, timer);
+      DELAY, timer);
    probe = nullptr;
    EXPECT_TRUE(fired.Wait());
    EXPECT_TRUE(gone.Wait()) << "a fired timer keeps its functor";

@@ -13,14 +13,14 @@ namespace {
 using TestSupport::Identity;
 using TestSupport::Replace;
 
-const char kC14n[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
-const char kRsaSha256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
-const char kSha1[] = "http://www.w3.org/2000/09/xmldsig#sha1";
-const char kSha256[] = "http://www.w3.org/2001/04/xmlenc#sha256";
+const char C14N[] = "http://www.w3.org/2001/10/xml-exc-c14n#";
+const char RSA_SHA256[] = "http://www.w3.org/2001/04/xmldsig-more#rsa-sha256";
+const char SHA1_DIGEST[] = "http://www.w3.org/2000/09/xmldsig#sha1";
+const char SHA256_DIGEST[] = "http://www.w3.org/2001/04/xmlenc#sha256";
 
 // The Id's prefix is declared above the element, a prefix in the text is not used by any name, and a
 // namespace changes on the way: what makes canonical forms differ from what stands there.
-const char kOrder[] =
+const char ORDER[] =
    "<o:order xmlns:o='urn:o' xmlns='urn:d' xmlns:unused='urn:u'"
    " xmlns:w='http://docs.oasis-open.org/wss/2004/01/oasis-200401-wss-wssecurity-utility-1.0.xsd'>\n"
    "<item w:Id='body' b='2' a=\"1&#10;\"><name>x &amp; <!-- no comment --> y</name><o:x/><e xmlns=''/></item>"
@@ -66,15 +66,15 @@ Ref<Document> Parse(const std::string& text) {
    return NarrowToType<Document>(document);
 }
 
-std::string Sign(const std::string& text, const char* digestMethod = kSha1) {
+std::string Sign(const std::string& text, const char* digestMethod = SHA1_DIGEST) {
    Ref<Document> document = Parse(text);
    ElementNode* root = document->GetRootElement();
    Ref<Signature> signature;
-   CreateBlankSignature(root, kC14n, kRsaSha256, "ds", signature);
+   CreateBlankSignature(root, C14N, RSA_SHA256, "ds", signature);
    for (const char* uri : {"#body", "#time"}) {
       Ref<Reference> reference;
       signature->AddReference(uri, digestMethod, reference);
-      reference->AddTransform(kC14n);
+      reference->AddTransform(C14N);
    }
    Ref<ElementNode> element, token;
    signature->GetElement(element);
@@ -95,19 +95,19 @@ bool Verify(const std::string& text, KeyInfoResolver* resolver, const std::set<s
 
 TEST(XmlSignature, VerifiesAfterWritingAndReading) {
    Ref<FixedKeys> keys = new FixedKeys({&GetSigner()});
-   for (const char* digestMethod : {kSha1, kSha256}) {
-      std::string text = Sign(kOrder, digestMethod);
+   for (const char* digestMethod : {SHA1_DIGEST, SHA256_DIGEST}) {
+      std::string text = Sign(ORDER, digestMethod);
       EXPECT_TRUE(Verify(text, keys, {"#body", "#time"}));
       EXPECT_TRUE(Verify(text, keys, {}));
       EXPECT_EQ(keys->hasDirectKey, 0);
    }
    // What does not matter in the canonical form may change on the way.
-   EXPECT_TRUE(Verify(Replace(Sign(kOrder), "b=\"2\" a=\"1&#10;\"", "a='1&#xA;'  b = '2'"), keys, {}));
-   EXPECT_TRUE(Verify(Replace(Sign(kOrder), "<!-- no comment -->", ""), keys, {}));
+   EXPECT_TRUE(Verify(Replace(Sign(ORDER), "b=\"2\" a=\"1&#10;\"", "a='1&#xA;'  b = '2'"), keys, {}));
+   EXPECT_TRUE(Verify(Replace(Sign(ORDER), "<!-- no comment -->", ""), keys, {}));
 }
 
 TEST(XmlSignature, RefusesEveryOtherDocument) {
-   const std::string text = Sign(kOrder);
+   const std::string text = Sign(ORDER);
    std::size_t start = text.find("<item"), end = text.find("</item>") + 7;
    const std::string item = text.substr(start, end - start);
    struct {
@@ -138,7 +138,7 @@ TEST(XmlSignature, RefusesEveryOtherDocument) {
 
 TEST(XmlSignature, OnlyTheResolverKnowsWhoMaySign) {
    const Identity stranger("signer");
-   const std::string text = Sign(kOrder);
+   const std::string text = Sign(ORDER);
    EXPECT_FALSE(Verify(text, Ref<FixedKeys>(new FixedKeys({})), {}));
    EXPECT_FALSE(Verify(text, Ref<FixedKeys>(new FixedKeys({&stranger})), {}));
    EXPECT_TRUE(Verify(text, Ref<FixedKeys>(new FixedKeys({&stranger, &GetSigner()})), {}));
@@ -146,9 +146,9 @@ TEST(XmlSignature, OnlyTheResolverKnowsWhoMaySign) {
 }
 
 TEST(XmlSignature, SignsOnlyWhatCanBeVerified) {
-   EXPECT_THROW(Sign(Replace(kOrder, "xml:id='time'", "xml:id='body'")), InvalidArgumentException);
-   EXPECT_THROW(Sign(Replace(kOrder, "xml:id='time'", "")), InvalidArgumentException);
-   EXPECT_THROW(Sign(kOrder, "http://www.w3.org/2001/04/xmldsig-more#md5"), InvalidArgumentException);
+   EXPECT_THROW(Sign(Replace(ORDER, "xml:id='time'", "xml:id='body'")), InvalidArgumentException);
+   EXPECT_THROW(Sign(Replace(ORDER, "xml:id='time'", "")), InvalidArgumentException);
+   EXPECT_THROW(Sign(ORDER, "http://www.w3.org/2001/04/xmldsig-more#md5"), InvalidArgumentException);
 }
 
 TEST(Crypto, TakesOnlyCertificatesAndRsaKeys) {

@@ -22,14 +22,14 @@ namespace {
 
 typedef std::list<Ref<const Certificate>> Certificates;
 
-const char kHolderOfKey[] = "urn:oasis:names:tc:SAML:2.0:cm:holder-of-key";
+const char HOLDER_OF_KEY[] = "urn:oasis:names:tc:SAML:2.0:cm:holder-of-key";
 
 QName GetSamlName(const char* local) {
    return QName("urn:oasis:names:tc:SAML:2.0:assertion", local);
 }
 
 QName GetSignatureName(const char* local) {
-   return QName(Lumarin::Xml::Security::kSignatureNamespace, local);
+   return QName(Lumarin::Xml::Security::SIGNATURE_NAMESPACE, local);
 }
 
 // An attribute of an element that may be missing itself.
@@ -96,7 +96,7 @@ void CheckSigner(const SignatureReader& signature, const Certificates& trusted) 
 const SignedReference& CheckSignature(const SignatureReader& signature, const ElementNode* assertion) {
    const auto& references = signature.GetReferences();
    if (references.size() != 1 || references[0].uri != "#" + GetAttribute(assertion, "ID") ||
-       !references[0].isEnveloped || references[0].digestMethod != Lumarin::Xml::Security::kSha256) {
+       !references[0].isEnveloped || references[0].digestMethod != Lumarin::Xml::Security::SHA256_DIGEST) {
       throw Exception("The signature of the SAML assertion must cover the whole assertion, with SHA-256");
    }
    signature.CheckDigest(references[0], assertion);
@@ -138,7 +138,7 @@ boost::shared_ptr<const SamlToken> CreateSamlTokenFromDom(ElementNode* assertion
    // With the signer's own prefixes, the text can still be verified by those it is passed on to.
    return boost::make_shared<AssertionToken>(
       Lumarin::Xml::Security::GetCanonicalForm(assertion, reference.prefixes),
-      GetAttribute(confirmation, "Method") == kHolderOfKey ? 1 : 0);
+      GetAttribute(confirmation, "Method") == HOLDER_OF_KEY ? 1 : 0);
 }
 
 }  // namespace Quillet

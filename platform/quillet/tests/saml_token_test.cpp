@@ -18,9 +18,9 @@ using TestSupport::SignAssertion;
 
 typedef std::list<Ref<const Lumarin::Crypto::Certificate>> Certificates;
 
-const int kTolerance = 60;
-const char kUntrusted[] = "The SAML assertion is not signed by a trusted certificate that is valid now";
-const char kNotCovered[] = "The signature of the SAML assertion must cover the whole assertion, with SHA-256";
+const int TOLERANCE = 60;
+const char UNTRUSTED[] = "The SAML assertion is not signed by a trusted certificate that is valid now";
+const char NOT_COVERED[] = "The signature of the SAML assertion must cover the whole assertion, with SHA-256";
 
 const Identity& GetRoot() {
    static const Identity root("root");
@@ -48,7 +48,7 @@ boost::shared_ptr<const SamlToken> Read(const std::string& text, const Certifica
    Ref<Lumarin::Xml::Node> document;
    parser->Parse(reader, document);
    Lumarin::Xml::ElementNode* message = GetFirstChildElement(document);
-   return CreateSamlTokenFromDom(GetFirstChildElement(message), trusted, kTolerance);
+   return CreateSamlTokenFromDom(GetFirstChildElement(message), trusted, TOLERANCE);
 }
 
 std::string Repeat(const std::string& text, int count) {
@@ -94,10 +94,10 @@ TEST(SamlToken, TrustsWhomTheListVouchesForNow) {
    } const cases[] = {
       {"the signer's root", {&GetRoot()}, GetIssuer(), ""},
       {"the signer, but not its root", {&namesake, &GetIssuer()}, GetIssuer(), ""},
-      {"nobody", {}, GetIssuer(), kUntrusted},
-      {"a namesake of the root", {&namesake}, GetIssuer(), kUntrusted},
-      {"a root that ended yesterday", {&oldRoot}, issuerOfOldRoot, kUntrusted},
-      {"a signer that ended yesterday", {&oldRoot}, oldRoot, kUntrusted},
+      {"nobody", {}, GetIssuer(), UNTRUSTED},
+      {"a namesake of the root", {&namesake}, GetIssuer(), UNTRUSTED},
+      {"a root that ended yesterday", {&oldRoot}, issuerOfOldRoot, UNTRUSTED},
+      {"a signer that ended yesterday", {&oldRoot}, oldRoot, UNTRUSTED},
    };
    for (const auto& c : cases) {
       Certificates trusted;
@@ -111,13 +111,13 @@ TEST(SamlToken, TrustsWhomTheListVouchesForNow) {
       std::size_t keyInfo = text.rfind("<ds:KeyInfo>", text.find("</ds:Signature>"));
       text.erase(keyInfo, text.find("</ds:Signature>") - keyInfo);
       bool isListed = std::count(c.list.begin(), c.list.end(), &c.signer) != 0;
-      EXPECT_EQ(GetRefusal(text, trusted), isListed ? c.refusal : kUntrusted) << c.trusted << ", unnamed";
+      EXPECT_EQ(GetRefusal(text, trusted), isListed ? c.refusal : UNTRUSTED) << c.trusted << ", unnamed";
    }
 }
 
 TEST(SamlToken, AcceptsOnlyWholeAssertionsThatAreValidNow) {
-   const std::string past = GetTime(-kTolerance), recent = GetTime(-kTolerance + 30);
-   const std::string soon = GetTime(kTolerance - 30), later = GetTime(kTolerance + 30);
+   const std::string past = GetTime(-TOLERANCE), recent = GetTime(-TOLERANCE + 30);
+   const std::string soon = GetTime(TOLERANCE - 30), later = GetTime(TOLERANCE + 30);
    struct {
       std::string from, to;  // in the assertion, or else in what is signed of it; before it is signed
       std::string refusal;
@@ -136,8 +136,8 @@ TEST(SamlToken, AcceptsOnlyWholeAssertionsThatAreValidNow) {
       {"#enveloped-signature", "#base64", "Reference \"#_token\" must end in one canonical form"},
       {"xml-exc-c14n#\"><ec", "xml-exc-c14n#WithComments\"><ec",
        "Transform \"http://www.w3.org/2001/10/xml-exc-c14n#WithComments\" is not accepted"},
-      {"2001/04/xmlenc#sha256", "2000/09/xmldsig#sha1", kNotCovered},
-      {"URI=\"#_token\"", "URI=\"\"", kNotCovered},
+      {"2001/04/xmlenc#sha256", "2000/09/xmldsig#sha1", NOT_COVERED},
+      {"URI=\"#_token\"", "URI=\"\"", NOT_COVERED},
    };
    for (const auto& c : cases) {
       std::string assertion = GetAssertion(GetHolder());
@@ -171,8 +171,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       {Replace(text, ">admin<", ">root<"), changed},
       // The signed assertion survives, inside another one with its Id and its signature.
       {Replace(Replace(text, ">admin<", ">root<"), "</saml:Subject>", "</saml:Subject>" + text), changed},
-      {Replace(text, "ID=\"_token\"", "ID=\"_other\""), kNotCovered},
-      {Replace(text, TestSupport::GetDigest(assertion), TestSupport::GetDigest("")), kUntrusted},
+      {Replace(text, "ID=\"_token\"", "ID=\"_other\""), NOT_COVERED},
+      {Replace(text, TestSupport::GetDigest(assertion), TestSupport::GetDigest("")), UNTRUSTED},
       {Replace(text, signature, ""), "The SAML assertion must have exactly one signature"},
       {Replace(text, signature, signature + signature), "The SAML assertion must have exactly one signature"},
       {Replace(text, "</ds:SignatureValue><ds:KeyInfo><ds:X509Data><ds:X509Certificate>",

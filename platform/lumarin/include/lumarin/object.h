@@ -197,16 +197,16 @@ namespace Detail {
 namespace Detail {
 // Whether no virtual base lies between U and its subclass T.
 template<class T, class U, class = void>
-inline constexpr bool isPlainSubclass = false;
+inline constexpr bool IS_PLAIN_SUBCLASS = false;
 template<class T, class U>
-inline constexpr bool isPlainSubclass<T, U, std::void_t<decltype(static_cast<T*>(std::declval<U*>()))>> =
+inline constexpr bool IS_PLAIN_SUBCLASS<T, U, std::void_t<decltype(static_cast<T*>(std::declval<U*>()))>> =
    true;
 }  // namespace Detail
 
 // The object as a T, borrowed; null stays null. Throws TypeMismatchException when it is none.
 template<class T, class U>
 T* NarrowToType(U* object) {
-   if constexpr (Detail::isPlainSubclass<T, U>) {
+   if constexpr (Detail::IS_PLAIN_SUBCLASS<T, U>) {
       // Mostly the object is exactly a T, and this is several times as fast as a dynamic cast.
       if (object && typeid(*object).name() == typeid(T).name()) {
          return static_cast<T*>(object);
