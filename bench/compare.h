@@ -13,14 +13,12 @@ double MeasureRate(int threadCount, int calls, const Call& call) {
    std::vector<std::thread> threads;
    for (int thread = 0; thread < threadCount; ++thread) {
       threads.emplace_back([=, &call] {
-         for (int i = 0; i < calls / threadCount; ++i) {
+         for (int i = 0; i < calls / threadCount; ++i)
             call(thread);
-         }
       });
    }
-   for (std::thread& thread : threads) {
+   for (std::thread& thread : threads)
       thread.join();
-   }
    return calls / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 

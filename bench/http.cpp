@@ -42,11 +42,10 @@ public:
 
 private:
    void ReadDone(Soap::SoapRequest* request, Exception* error, int count) {
-      if (!error && count > 0) {
+      if (!error && count > 0)
          Read(request);
-      } else if (!error) {
+      else if (!error)
          System::GetThreadPool()->QueueWork(MakeFunctor(this, &Call::Answer));
-      }
    }
    void Answer() {
       static const std::string text = "<PingResponse xmlns=\"urn:demo\"></PingResponse>";

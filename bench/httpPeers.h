@@ -42,9 +42,8 @@ public:
       _request = {};
       http::async_read(_stream, _buffer, _request,
                        [self = shared_from_this()](beast::error_code error, std::size_t) {
-                          if (!error) {
+                          if (!error)
                              self->Write();
-                          }
                        });
    }
 
@@ -56,9 +55,8 @@ private:
       _response.prepare_payload();
       http::async_write(_stream, _response,
                         [self = shared_from_this()](beast::error_code error, std::size_t) {
-                           if (!error) {
+                           if (!error)
                               self->Read();
-                           }
                         });
    }
 
@@ -75,15 +73,13 @@ public:
    explicit PlainServer(const std::string& body)
       : _body(body), _acceptor(_context, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0)) {
       Accept();
-      for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i) {
+      for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
          _threads.emplace_back([this] { _context.run(); });
-      }
    }
    ~PlainServer() {
       _context.stop();
-      for (std::thread& thread : _threads) {
+      for (std::thread& thread : _threads)
          thread.join();
-      }
    }
    int GetPort() { return _acceptor.local_endpoint().port(); }
 
@@ -115,9 +111,8 @@ public:
       address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
       const int on = 1;
       setsockopt(_socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-      if (connect(_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+      if (connect(_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
          Fail("cannot connect");
-      }
    }
    HttpClient(const HttpClient&) = delete;
    ~HttpClient() { close(_socket); }
@@ -127,23 +122,18 @@ public:
       const std::string request = "POST /sdk HTTP/1.1\r\nHost: localhost\r\nContent-Type: text/xml\r\n" +
                                   _cookie + "Content-Length: " + std::to_string(_body.size()) + "\r\n\r\n" +
                                   _body;
-      if (send(_socket, request.data(), request.size(), MSG_NOSIGNAL) !=
-          static_cast<ssize_t>(request.size())) {
+      if (send(_socket, request.data(), request.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(request.size()))
          Fail("cannot send");
-      }
       std::string answer;
       std::size_t head;
-      while ((head = answer.find("\r\n\r\n")) == std::string::npos) {
+      while ((head = answer.find("\r\n\r\n")) == std::string::npos)
          Receive(answer);
-      }
       const std::size_t length = std::atoi(&answer[answer.find("Content-Length: ") + 16]);
-      while (answer.size() < head + 4 + length) {
+      while (answer.size() < head + 4 + length)
          Receive(answer);
-      }
       const std::size_t cookie = answer.find("Set-Cookie: ");
-      if (cookie < head) {
+      if (cookie < head)
          _cookie = "Cookie: " + answer.substr(cookie + 12, answer.find(';', cookie) - cookie - 12) + "\r\n";
-      }
       return answer.substr(head + 4);
    }
 
@@ -151,9 +141,8 @@ private:
    void Receive(std::string& answer) {
       char buffer[4096];
       const ssize_t count = recv(_socket, buffer, sizeof buffer, 0);
-      if (count <= 0) {
+      if (count <= 0)
          Fail("the server has gone");
-      }
       answer.append(buffer, count);
    }
 
@@ -172,18 +161,15 @@ inline double MeasureAnswers(int port, int clients, const std::string& body, con
       threads.emplace_back([&] {
          HttpClient client(port, body);
          long long count = 0;
-         for (; !isOver; ++count) {
-            if (client.Ask() != expected) {
+         for (; !isOver; ++count)
+            if (client.Ask() != expected)
                Fail("a wrong answer");
-            }
-         }
          answers += count;
       });
    }
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
    isOver = true;
-   for (std::thread& thread : threads) {
+   for (std::thread& thread : threads)
       thread.join();
-   }
    return answers / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }

@@ -37,9 +37,8 @@ void WriteCatalogue(const fs::path& file, int keys) {
    fs::create_directories(file.parent_path());
    std::ofstream out(file);
    out << "signature = \"sIgNaTuRe\"\n";
-   for (int i = 0; i < keys; i++) {
+   for (int i = 0; i < keys; i++)
       out << "message" << i << " = \"{1} moved {2,I} files to {3}, which is message " << i << "\"\n";
-   }
 }
 
 void WriteCatalogues(const fs::path& root) {
@@ -72,11 +71,9 @@ Rate MeasureRate(int threads, const std::function<void(int)>& call) {
       for (int i = 0; i < threads; i++) {
          running.emplace_back([&] {
             long long count = 0;
-            while (!done) {
-               for (int k = 0; k < 100; k++) {
+            while (!done)
+               for (int k = 0; k < 100; k++)
                   call(count++ % 1000);
-               }
-            }
             calls += count;
             timespec used;
             clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
@@ -85,9 +82,8 @@ Rate MeasureRate(int threads, const std::function<void(int)>& call) {
       }
       std::this_thread::sleep_for(std::chrono::milliseconds(200));
       done = true;
-      for (std::thread& thread : running) {
+      for (std::thread& thread : running)
          thread.join();
-      }
    });
    return {calls / seconds, processorTime / 1e9 / seconds / threads};
 }
@@ -103,9 +99,8 @@ void CompareThreads(const char* name, const std::function<void(int)>& call) {
    }
    std::printf("%-22s %5.2f million a second on 1 thread, %5.2f on %d: %.1f times the rate", name,
                one.calls / 1e6, all.calls / 1e6, THREADS, all.calls / one.calls);
-   if (all.share < 0.9) {
+   if (all.share < 0.9)
       std::printf(" (the threads got %.0f%% of %d processors)", all.share * 100, THREADS);
-   }
    std::printf("\n");
 }
 
@@ -114,9 +109,8 @@ void MeasureThreads(const fs::path& root) {
    Tavor::CreateLocale(locale);
 
    std::vector<std::string> keys;
-   for (int i = 0; i < 1000; i++) {
+   for (int i = 0; i < 1000; i++)
       keys.push_back("vm.message" + std::to_string(i));
-   }
    const Lumarin::System::DateTime time;
 
    const fs::path extra = root / "extra/";
@@ -145,18 +139,16 @@ long long ReadLines(const fs::path& directory) {
    std::string line;
    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(directory)) {
       std::ifstream file(entry.path());
-      while (entry.is_regular_file() && std::getline(file, line)) {
+      while (entry.is_regular_file() && std::getline(file, line))
          length += line.size();
-      }
    }
    return length;
 }
 
 void MeasureLoading(const fs::path& root) {
    const fs::path directory = root / "many/";
-   for (int i = 0; i < LOCALES; i++) {
+   for (int i = 0; i < LOCALES; i++)
       WriteCatalogue(directory / ("l" + std::to_string(i)) / "many.qmsg", KEYS);
-   }
    double reading = 1e9;
    double loading = 1e9;
    for (int round = 0; round < 5; round++) {

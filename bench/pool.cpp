@@ -22,17 +22,14 @@ const int STARTS = 200;
 class BarePool {
 public:
    explicit BarePool(int threads) {
-      for (int i = 0; i < threads; ++i) {
+      for (int i = 0; i < threads; ++i)
          _threads.emplace_back([this] { Serve(); });
-      }
    }
    ~BarePool() {
-      for (std::size_t i = 0; i < _threads.size(); ++i) {
+      for (std::size_t i = 0; i < _threads.size(); ++i)
          Add({});
-      }
-      for (std::thread& thread : _threads) {
+      for (std::thread& thread : _threads)
          thread.join();
-      }
    }
    void Add(const std::function<void()>& work) {
       {
@@ -50,9 +47,8 @@ private:
          const std::function<void()> work = std::move(_items.front());
          _items.pop_front();
          lock.unlock();
-         if (!work) {
+         if (!work)
             return;
-         }
          work();
       }
    }
@@ -69,9 +65,8 @@ double MeasureItems(const Queue& queue, int threads) {
    std::atomic<int> left(ITEMS);
    const auto start = std::chrono::steady_clock::now();
    MeasureRate(threads, ITEMS, [&](int) { queue([&left] { --left; }); });
-   while (left > 0) {
+   while (left > 0)
       std::this_thread::yield();
-   }
    return ITEMS / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 

@@ -60,20 +60,17 @@ double Measure(int threadCount, bool isShared) {
       threads.emplace_back([&, i] {
          const Subject& subject = subjects[isShared ? 0 : i];
          --waiting;
-         while (waiting > 0) {
+         while (waiting > 0)
             std::this_thread::yield();
-         }
          const auto begin = std::chrono::steady_clock::now();
-         for (int copy = 0; copy < COPIES_PER_ROUND; ++copy) {
+         for (int copy = 0; copy < COPIES_PER_ROUND; ++copy)
             subject.Copy();
-         }
          const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - begin;
          times[i] = time.count() / COPIES_PER_ROUND;
       });
    }
-   for (std::thread& thread : threads) {
+   for (std::thread& thread : threads)
       thread.join();
-   }
    return *std::max_element(times.begin(), times.end());
 }
 

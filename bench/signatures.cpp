@@ -43,9 +43,8 @@ private:
    template<class Init, class Operation>
    void Run(Init init, Operation operation) {
       EVP_MD_CTX* context = EVP_MD_CTX_new();
-      if (init(context, nullptr, EVP_sha256(), nullptr, _key) != 1 || operation(context) != 1) {
+      if (init(context, nullptr, EVP_sha256(), nullptr, _key) != 1 || operation(context) != 1)
          std::abort();
-      }
       EVP_MD_CTX_free(context);
    }
    const unsigned char* GetBytes() const { return reinterpret_cast<const unsigned char*>(_text.data()); }
@@ -62,9 +61,8 @@ int main() {
    const Identity holder("admin", nullptr, -3600, 3600, 2048);
    const std::string assertion = SignAssertion(GetAssertion(holder), service);
    std::string arguments;
-   while (GetRequest(assertion, arguments).size() < 10240) {
+   while (GetRequest(assertion, arguments).size() < 10240)
       arguments += "<item><name>disk-" + std::to_string(arguments.size()) + "</name><size>4096</size></item>";
-   }
    const std::string request = GetRequest(assertion, arguments, 0, 3600);
    const Lumarin::Ref<Lumarin::Crypto::PrivateKey> key = holder.GetKey();
    const Lumarin::Ref<Tavor::RequestSigner> signer(new Tavor::RequestSigner);
@@ -102,8 +100,8 @@ int main() {
       "Requests signed", [&] { return MeasureRate(1, ROUNDS, sign); }, "RSA alone",
       [&] { return MeasureRate(1, ROUNDS, [&](int) { bareRequest.Sign(); }); });
    Compare(
-      "Requests verified", [&] { return MeasureRate(1, ROUNDS, verify); },
-      "RSA alone, for request and token", [&] { return MeasureRate(1, ROUNDS, verifyBare); });
+      "Requests verified", [&] { return MeasureRate(1, ROUNDS, verify); }, "RSA alone, for request and token",
+      [&] { return MeasureRate(1, ROUNDS, verifyBare); });
    Compare(
       "Requests verified", [&] { return MeasureRate(1, ROUNDS, verify); },
       "RSA after reading the sender's certificate",

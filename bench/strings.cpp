@@ -16,9 +16,8 @@ template<class Call>
 double Measure(const Call& call) {
    constexpr int CALLS = 2000;
    const auto start = std::chrono::steady_clock::now();
-   for (int i = 0; i < CALLS; i++) {
+   for (int i = 0; i < CALLS; i++)
       call(i);
-   }
    const std::chrono::duration<double, std::nano> took = std::chrono::steady_clock::now() - start;
    return took.count() / CALLS;
 }
@@ -61,9 +60,8 @@ int main() {
       Compare("%2$s: %1$d", number, name),
    };
    double product = 1;
-   for (double ratio : ratios) {
+   for (double ratio : ratios)
       product *= ratio;
-   }
    std::printf("All formats: %.2f times as fast as snprintf (geometric mean), the slowest %.2f times\n",
                std::pow(product, 1.0 / std::size(ratios)),
                *std::min_element(std::begin(ratios), std::end(ratios)));

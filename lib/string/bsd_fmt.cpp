@@ -19,9 +19,8 @@ namespace {
 
 // Makes room for `needed` bytes. The capacity grows to a multiple of itself.
 bool Grow(BSDFmt_Buffer* output, size_t needed) {
-   if (needed <= output->capacity) {
+   if (needed <= output->capacity)
       return true;
-   }
    size_t factor = (needed - 1) / output->capacity + 1;
    size_t capacity;
    char* buffer = __builtin_mul_overflow(output->capacity, factor, &capacity)
@@ -81,9 +80,8 @@ char* WriteBits(uint64_t value, char* end, int bits, const char* digits) {
 }  // namespace
 
 int BSDFmt_SFVWrite(BSDFmt_Buffer* output, const BSDFmt_PieceList* list) {
-   if (output->allocating && !Grow(output, output->length + list->length + 1)) {
+   if (output->allocating && !Grow(output, output->length + list->length + 1))
       return 1;
-   }
    size_t room = output->capacity == 0 ? 0 : output->capacity - 1 - output->length;
    for (int i = 0; i < list->count && room > 0; i++) {
       size_t length = std::min(list->pieces[i].length, room);
@@ -105,9 +103,8 @@ int BSDFmt_Exponent(char* output, int exponent, int letter) {
    char digits[16];
    char* end = digits + sizeof(digits);
    char* first = WriteDecimal(exponent < 0 ? -static_cast<uint64_t>(exponent) : exponent, end);
-   if (end - first < 2) {
+   if (end - first < 2)
       *--first = '0';
-   }
    output[0] = letter;
    output[1] = exponent < 0 ? '-' : '+';
    std::memcpy(output + 2, first, end - first);
@@ -116,19 +113,16 @@ int BSDFmt_Exponent(char* output, int exponent, int letter) {
 
 char* BSDFmt_UJToA(uint64_t value, char* end, int base, bool octalZero, const char* digits, bool group,
                    char separator, const char* grouping) {
-   if (base == 16) {
+   if (base == 16)
       return WriteBits(value, end, 4, digits);
-   }
    if (base == 8) {
       char* first = WriteBits(value, end, 3, xdigs_lower);
-      if (octalZero && *first != '0') {
+      if (octalZero && *first != '0')
          *--first = '0';
-      }
       return first;
    }
-   if (!group || !grouping) {
+   if (!group || !grouping)
       return WriteDecimal(value, end);
-   }
    char plain[20];
    char* plainEnd = plain + sizeof(plain);
    char* first = WriteDecimal(value, plainEnd);
@@ -139,13 +133,11 @@ char* BSDFmt_WCharToUTF8(const wchar_t* text, int limit) {
    // Each wide character gives at least one byte, so that none behind the limit needs to be read.
    size_t length = limit < 0 ? wcslen(text) : wcsnlen(text, limit);
    size_t room = length * 4;
-   if (limit >= 0) {
+   if (limit >= 0)
       room = std::min<size_t>(room, limit);
-   }
    uint8_t* result = static_cast<uint8_t*>(std::malloc(room + 1));
-   if (!result) {
+   if (!result)
       return nullptr;
-   }
    const uint32_t* source = reinterpret_cast<const uint32_t*>(text);
    uint8_t* end = result;
    ConvertUTF32toUTF8(&source, source + length, &end, result + room, ConvertUTF_Lenient);

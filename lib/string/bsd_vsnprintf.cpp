@@ -51,9 +51,8 @@ public:
    };
 
    void SetSign(char sign) {
-      if (sign) {
+      if (sign)
          lead[leadLength++] = sign;
-      }
    }
 
    void SetPrefix(char letter) {
@@ -66,9 +65,8 @@ public:
 
    size_t GetLength() const {
       size_t length = leadLength;
-      for (int i = 0; i < count; i++) {
+      for (int i = 0; i < count; i++)
          length += parts[i].zeros + parts[i].length;
-      }
       return length;
    }
 
@@ -154,20 +152,17 @@ void Formatter::Fill(const char (&with)[16], size_t length) {
 
 Punctuation Formatter::GetPunctuation() const {
    Punctuation punctuation = _punctuation ? *_punctuation : CurrentPunctuation();
-   if (!punctuation.thousandsSeparator) {
+   if (!punctuation.thousandsSeparator)
       punctuation.grouping = nullptr;
-   }
    return punctuation;
 }
 
 int Formatter::Run() {
-   if (_output.allocating && !Allocate()) {
+   if (_output.allocating && !Allocate())
       return -1;
-   }
    bool done = PrintAll();
-   if (_output.capacity > 0) {
+   if (_output.capacity > 0)
       _output.buffer[_output.length] = 0;
-   }
    if (_output.allocating) {
       if (!done) {
          std::free(_output.buffer);
@@ -188,24 +183,20 @@ bool Formatter::Allocate() {
 bool Formatter::PrintAll() {
    for (;;) {
       const char* end = _format;
-      while (*end && *end != '%') {
+      while (*end && *end != '%')
          end++;
-      }
       if (end != _format) {
-         if (!Count(end - _format)) {
+         if (!Count(end - _format))
             return false;
-         }
          Append(_format, end - _format);
       }
-      if (!*end) {
+      if (!*end)
          return !_output.error;
-      }
       _format = end + 1;
       Directive directive;
       ReadDirective(_format, _arguments, directive);
-      if (_arguments.Failed() || (directive.conversion && !Print(directive))) {
+      if (_arguments.Failed() || (directive.conversion && !Print(directive)))
          return false;
-      }
    }
 }
 
@@ -247,9 +238,8 @@ bool Formatter::PrintInteger(Directive& directive, long long value, int base, bo
    } else {
       magnitude >>= unusedBits;
    }
-   if (base == 16 && directive.alternate && magnitude != 0) {
+   if (base == 16 && directive.alternate && magnitude != 0)
       field.SetPrefix(directive.conversion);
-   }
 
    char text[100];
    char* end = text + sizeof(text);
@@ -261,9 +251,8 @@ bool Formatter::PrintInteger(Directive& directive, long long value, int base, bo
       first = BSDFmt_UJToA(magnitude, end, base, octalZero, digits, punctuation.grouping,
                            punctuation.thousandsSeparator, punctuation.grouping);
    }
-   if (directive.precision >= 0) {
+   if (directive.precision >= 0)
       directive.zero = false;
-   }
    const int zeros = std::max<int>(0, directive.precision - (end - first));
    if (zeros == 0 && !directive.zero) {
       first -= field.leadLength;
@@ -277,14 +266,12 @@ bool Formatter::PrintInteger(Directive& directive, long long value, int base, bo
 bool Formatter::PrintReal(Directive& directive, double value) {
    const char letter = directive.conversion | 0x20;
    int precision = directive.precision < 0 ? 6 : std::min(directive.precision, INT_MAX - 1);
-   if (letter == 'g') {
+   if (letter == 'g')
       precision = std::max(precision, 1);
-   }
    const DecimalDigits digits(value, letter == 'f' ? DecimalDigits::AFTER_POINT : DecimalDigits::SIGNIFICANT,
                               precision + (letter == 'e'));
-   if (digits.point == DecimalDigits::NOT_FINITE) {
+   if (digits.point == DecimalDigits::NOT_FINITE)
       return PrintNotFinite(directive, digits);
-   }
    bool fixed = letter == 'f';
    if (letter == 'g') {
       // The shorter form, and without trailing zeros unless they are asked for.
@@ -355,9 +342,8 @@ bool Formatter::PrintCharacter(const Directive& directive, unsigned c) {
    if (directive.size == PrintfSize::LONG) {
       std::mbstate_t state = {};
       length = std::wcrtomb(text, c, &state);
-      if (length == size_t(-1)) {
+      if (length == size_t(-1))
          return false;
-      }
    }
    return PrintText(directive, text, length);
 }
@@ -370,13 +356,11 @@ bool Formatter::PrintString(const Directive& directive, const void* argument) {
    } else if (directive.size == PrintfSize::LONG) {
       converted.reset(BSDFmt_WCharToUTF8(static_cast<const wchar_t*>(argument), directive.precision));
       text = converted.get();
-      if (!text) {
+      if (!text)
          return false;
-      }
    }
-   if (directive.precision < 0) {
+   if (directive.precision < 0)
       return PrintText(directive, text, std::strlen(text));
-   }
    return PrintText(directive, text, Tavor::WholeUtf8Length(text, strnlen(text, directive.precision)));
 }
 
@@ -402,31 +386,26 @@ bool Formatter::PrintText(const Directive& directive, const char* text, size_t l
 bool Formatter::PrintField(const Directive& directive, const Field& field) {
    const size_t length = field.GetLength();
    const size_t fill = std::max<size_t>(length, directive.width) - length;
-   if (!Count(length + fill)) {
+   if (!Count(length + fill))
       return false;
-   }
-   if (!directive.left && !directive.zero) {
+   if (!directive.left && !directive.zero)
       Fill(blanks, fill);
-   }
    Append(field.lead, field.leadLength);
-   if (!directive.left && directive.zero) {
+   if (!directive.left && directive.zero)
       Fill(zeroes, fill);
-   }
    for (int i = 0; i < field.count; i++) {
       Fill(zeroes, field.parts[i].zeros);
       Append(field.parts[i].text, field.parts[i].length);
    }
-   if (directive.left) {
+   if (directive.left)
       Fill(blanks, fill);
-   }
    return !_output.error;
 }
 
 // Adds to the length of the whole text, which must stay an int.
 bool Formatter::Count(size_t length) {
-   if (length >= size_t(INT_MAX - _length)) {
+   if (length >= size_t(INT_MAX - _length))
       return false;
-   }
    _length += length;
    return true;
 }
@@ -449,9 +428,8 @@ int bsd_vsnprintf_core(char** output, const char* grouping, char thousandsSepara
 }
 
 wint_t bsd_btowc(int c) {
-   if (c == EOF) {
+   if (c == EOF)
       return WEOF;
-   }
    char byte = c;
    wchar_t wide;
    std::mbstate_t state = {};

@@ -43,9 +43,8 @@ int Convert(const From** source, const From* sourceEnd, To** target, To* targetE
          case Found::IllegalCharacter: result = ConvertUTF_SourceIllegal; break;
          case Found::Character: break;
       }
-      if (!write(*target, targetEnd, c)) {
+      if (!write(*target, targetEnd, c))
          return ConvertUTF_TargetFull;
-      }
       *source = next;
    }
    return result;
@@ -56,34 +55,26 @@ bool IsLegalUtf8(const uint8_t* s, int length) {
       uint8_t lead, secondMin, secondMax;
    } NARROWER[] = {{0xE0, 0xA0, 0xBF}, {0xED, 0x80, 0x9F}, {0xF0, 0x90, 0xBF}, {0xF4, 0x80, 0x8F}};
 
-   if ((s[0] >= 0x80 && s[0] < 0xC2) || s[0] > 0xF4) {
+   if ((s[0] >= 0x80 && s[0] < 0xC2) || s[0] > 0xF4)
       return false;
-   }
-   for (int i = 1; i < length; i++) {
-      if (!Tavor::IsUtf8Continuation(s[i])) {
+   for (int i = 1; i < length; i++)
+      if (!Tavor::IsUtf8Continuation(s[i]))
          return false;
-      }
-   }
-   for (const auto& rule : NARROWER) {
-      if (s[0] == rule.lead && (s[1] < rule.secondMin || s[1] > rule.secondMax)) {
+   for (const auto& rule : NARROWER)
+      if (s[0] == rule.lead && (s[1] < rule.secondMin || s[1] > rule.secondMax))
          return false;
-      }
-   }
    return true;
 }
 
 Found ReadUtf8(const uint8_t*& source, const uint8_t* end, uint32_t& c) {
    int length = Tavor::Utf8SequenceLength(*source);
-   if (length > end - source) {
+   if (length > end - source)
       return Found::SourceEndsInside;
-   }
-   if (!IsLegalUtf8(source, length)) {
+   if (!IsLegalUtf8(source, length))
       return Found::IllegalSoStop;
-   }
    c = length == 1 ? *source : *source & (0x7F >> length);
-   for (int i = 1; i < length; i++) {
+   for (int i = 1; i < length; i++)
       c = c << 6 | (source[i] & 0x3F);
-   }
    source += length;
    return Found::Character;
 }
@@ -94,9 +85,8 @@ struct ReadUtf16 {
    Found operator()(const uint16_t*& source, const uint16_t* end, uint32_t& c) const {
       c = *source++;
       if (IsHighSurrogate(c)) {
-         if (source == end) {
+         if (source == end)
             return Found::SourceEndsInside;
-         }
          if (IsLowSurrogate(*source)) {
             c = 0x10000 + ((c - 0xD800) << 10) + (*source++ - 0xDC00);
             return Found::Character;
@@ -109,9 +99,8 @@ struct ReadUtf16 {
 bool WriteUtf8(uint8_t*& target, uint8_t* end, uint32_t c) {
    static const uint8_t LEAD[] = {0, 0, 0xC0, 0xE0, 0xF0};
    int length = c < 0x80 ? 1 : c < 0x800 ? 2 : c < 0x10000 ? 3 : 4;
-   if (length > end - target) {
+   if (length > end - target)
       return false;
-   }
    for (int i = length - 1; i > 0; i--) {
       target[i] = 0x80 | (c & 0x3F);
       c >>= 6;
@@ -123,9 +112,8 @@ bool WriteUtf8(uint8_t*& target, uint8_t* end, uint32_t c) {
 
 bool WriteUtf16(uint16_t*& target, uint16_t* end, uint32_t c) {
    int length = c < 0x10000 ? 1 : 2;
-   if (length > end - target) {
+   if (length > end - target)
       return false;
-   }
    if (length == 2) {
       *target++ = 0xD800 + ((c - 0x10000) >> 10);
       c = 0xDC00 + (c & 0x3FF);
@@ -135,9 +123,8 @@ bool WriteUtf16(uint16_t*& target, uint16_t* end, uint32_t c) {
 }
 
 bool WriteUtf32(uint32_t*& target, uint32_t* end, uint32_t c) {
-   if (target == end) {
+   if (target == end)
       return false;
-   }
    *target++ = c;
    return true;
 }
@@ -183,12 +170,10 @@ int ConvertUTF32toUTF16(const uint32_t** source, const uint32_t* sourceEnd, uint
    bool strict = flags == ConvertUTF_Strict;
    auto read = [strict](const uint32_t*& from, const uint32_t*, uint32_t& c) {
       c = *from++;
-      if (c <= LAST_CODE_POINT && !IsSurrogate(c)) {
+      if (c <= LAST_CODE_POINT && !IsSurrogate(c))
          return Found::Character;
-      }
-      if (strict) {
+      if (strict)
          return IsSurrogate(c) ? Found::IllegalSoStop : Found::IllegalToSkip;
-      }
       c = REPLACEMENT;
       return Found::Character;
    };

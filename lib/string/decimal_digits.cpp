@@ -25,15 +25,13 @@ DecimalDigits::DecimalDigits(double value, Mode mode, int count) : negative(std:
       point = NOT_FINITE;
       return;
    }
-   if (mode == SIGNIFICANT) {
+   if (mode == SIGNIFICANT)
       ReadSignificant(value, std::clamp(count, 1, MAX_SIGNIFICANT));
-   } else {
+   else
       ReadAfterPoint(value, std::clamp(count, 0, MAX_AFTER_POINT));
-   }
    significant = length;
-   while (significant > 0 && text[significant - 1] == '0') {
+   while (significant > 0 && text[significant - 1] == '0')
       significant--;
-   }
 }
 
 // From "d.ddde+xx".
@@ -71,9 +69,8 @@ char* dtoa(double value, int mode, int digits, int* point, int* sign, char** end
       digits);
    bool signedText = found.negative && found.point == DecimalDigits::NOT_FINITE;
    char* result = static_cast<char*>(std::malloc(signedText + found.length + 1));
-   if (!result) {
+   if (!result)
       return nullptr;
-   }
    result[0] = '-';
    std::memcpy(result + signedText, found.text, found.length);
    result[signedText + found.length] = 0;

@@ -12,9 +12,8 @@ inline char* WriteGrouped(const char* digits, int count, char* end, char separat
    while (count > 0) {
       if (left == 0) {
          *--end = separator;
-         if (grouping[1]) {
+         if (grouping[1])
             grouping++;
-         }
          left = groupSize();
       }
       *--end = digits[--count];

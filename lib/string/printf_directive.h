@@ -63,12 +63,10 @@ inline ArgumentType GetArgumentType(const PrintfDirective& directive) {
 // Reads digits. What is too large for an int is INT_MAX.
 inline int ReadNumber(const char*& format) {
    int number = 0;
-   for (; *format >= '0' && *format <= '9'; format++) {
+   for (; *format >= '0' && *format <= '9'; format++)
       if (__builtin_mul_overflow(number, 10, &number) ||
-          __builtin_add_overflow(number, *format - '0', &number)) {
+          __builtin_add_overflow(number, *format - '0', &number))
          number = INT_MAX;
-      }
-   }
    return number;
 }
 
@@ -77,9 +75,8 @@ template<class Arguments>
 int ReadStar(const char*& format, Arguments& arguments) {
    const char* behindNumber = format;
    int position = ReadNumber(behindNumber);
-   if (position == 0 || *behindNumber != '$') {
+   if (position == 0 || *behindNumber != '$')
       return arguments.TakeInt();
-   }
    format = behindNumber + 1;
    unsigned next = arguments.GoTo(position);
    int value = arguments.TakeInt();
@@ -108,11 +105,10 @@ void ReadDirective(const char*& format, Arguments& arguments, PrintfDirective& d
             }
             break;
          case '.':
-            if (*format == '*') {
+            if (*format == '*')
                directive.precision = std::max(-1, ReadStar(++format, arguments));
-            } else {
+            else
                directive.precision = ReadNumber(format);
-            }
             break;
          case 'h':
             directive.size = directive.size == PrintfSize::SHORT ? PrintfSize::CHAR : PrintfSize::SHORT;
@@ -185,22 +181,19 @@ public:
 
    // Goes on with the argument of that number, from 1, and returns the one that was next.
    unsigned GoTo(unsigned position) {
-      if (!_table) {
+      if (!_table)
          ReadTable();
-      }
       return std::exchange(_next, position);
    }
 
    int TakeInt() { return Take(ArgumentType::INT).integer; }
 
    Value Take(ArgumentType type) {
-      if (type == ArgumentType::NONE) {
+      if (type == ArgumentType::NONE)
          return {};
-      }
       unsigned position = _next++;
-      if (!_table) {
+      if (!_table)
          return Read(type);
-      }
       return position < _tableSize ? _table[position] : Value{};
    }
 
@@ -219,9 +212,8 @@ private:
 
       void Add(ArgumentType type) {
          if (next <= NL_ARGMAX) {
-            for (; highest < next; highest++) {
+            for (; highest < next; highest++)
                types[highest + 1] = ArgumentType::INT;  // what no directive names
-            }
             types[next] = type;
          }
          highest = std::max(highest, next);
@@ -241,9 +233,8 @@ private:
          PrintfDirective directive;
          ReadDirective(format, found, directive);
          const ArgumentType type = GetArgumentType(directive);
-         if (type != ArgumentType::NONE) {
+         if (type != ArgumentType::NONE)
             found.Add(type);
-         }
       }
       _table = _few;
       if (found.highest >= std::size(_few)) {
@@ -258,9 +249,8 @@ private:
       _tableSize = found.highest + 1;
       va_end(_rest);
       va_copy(_rest, _first);
-      for (unsigned i = 1; i < _tableSize; i++) {
+      for (unsigned i = 1; i < _tableSize; i++)
          _table[i] = Read(found.types[i]);
-      }
    }
 
    Value Read(ArgumentType type) {

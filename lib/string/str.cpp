@@ -34,9 +34,8 @@ size_t Length(const wchar_t* s, size_t max) {
 template<class C>
 C* Put(C* buf, size_t used, size_t size, const C* src, size_t n, const void* caller) {
    const size_t length = Length(src, std::min(n, size));
-   if (used >= size || length >= size - used) {
+   if (used >= size || length >= size - used)
       BufferTooSmall(__LINE__, caller);
-   }
    std::memmove(buf + used, src, length * sizeof(C));
    buf[used + length] = 0;
    return buf;
@@ -53,11 +52,9 @@ C* Append(C* buf, const C* src, size_t size, size_t n, const void* caller) {
 }
 
 char* ChangeLetters(char* s, char first, char last) {
-   for (char* c = s; *c; c++) {
-      if (*c >= first && *c <= last) {
+   for (char* c = s; *c; c++)
+      if (*c >= first && *c <= last)
          *c ^= 'a' ^ 'A';
-      }
-   }
    return s;
 }
 
@@ -68,12 +65,10 @@ int FormatInto(Formatter* formatter, char* buf, size_t size, const char* format,
    char none;
    char* output = size == 0 ? &none : buf;  // a null buffer would ask the formatter for one of its own
    int length = formatter(&output, size, format, arguments);
-   if (length >= 0 && static_cast<size_t>(length) < size) {
+   if (length >= 0 && static_cast<size_t>(length) < size)
       return length;
-   }
-   if (size > 0) {
+   if (size > 0)
       buf[Tavor::WholeUtf8Length(buf, strnlen(buf, size - 1))] = 0;
-   }
    return -1;
 }
 
@@ -81,14 +76,12 @@ char* FormatNew(size_t* length, const char* format, va_list arguments, bool must
    char* text = nullptr;
    int result = bsd_vsnprintf(&text, 0, format, arguments);
    if (result < 0) {
-      if (mustSucceed) {
+      if (mustSucceed)
          OutOfMemory(__LINE__);
-      }
       return nullptr;
    }
-   if (length) {
+   if (length)
       *length = result;
-   }
    return text;
 }
 
@@ -103,12 +96,10 @@ wchar_t* FormatNewWide(size_t* length, const wchar_t* format, va_list arguments,
          text = nullptr;
       }
    }
-   if (!text && mustSucceed) {
+   if (!text && mustSucceed)
       OutOfMemory(__LINE__);
-   }
-   if (text && length) {
+   if (text && length)
       *length = written;
-   }
    return text;
 }
 
@@ -168,12 +159,10 @@ int Str_Vsnprintf(char* buf, size_t size, const char* format, va_list arguments)
 
 int Str_Vsnwprintf(wchar_t* buf, size_t size, const wchar_t* format, va_list arguments) {
    const int length = std::vswprintf(buf, size, format, arguments);
-   if (length >= 0 && static_cast<size_t>(length) < size) {
+   if (length >= 0 && static_cast<size_t>(length) < size)
       return length;
-   }
-   if (size > 0) {
+   if (size > 0)
       buf[size - 1] = 0;
-   }
    return -1;
 }
 
@@ -198,9 +187,8 @@ int Str_Sprintf(char* buf, size_t maxSize, const char* format, ...) {
    va_start(arguments, format);
    const int result = Str_Vsnprintf(buf, maxSize, format, arguments);
    va_end(arguments);
-   if (result < 0) {
+   if (result < 0)
       BufferTooSmall(__LINE__, __builtin_return_address(0));
-   }
    return result;
 }
 
@@ -209,9 +197,8 @@ int Str_Sprintf_C_Locale(char* buf, size_t maxSize, const char* format, ...) {
    va_start(arguments, format);
    const int result = FormatInto(bsd_vsnprintf_c_locale, buf, maxSize, format, arguments);
    va_end(arguments);
-   if (result < 0) {
+   if (result < 0)
       BufferTooSmall(__LINE__, __builtin_return_address(0));
-   }
    return result;
 }
 
@@ -220,9 +207,8 @@ int Str_Swprintf(wchar_t* buf, size_t maxSize, const wchar_t* format, ...) {
    va_start(arguments, format);
    const int result = Str_Vsnwprintf(buf, maxSize, format, arguments);
    va_end(arguments);
-   if (result < 0) {
+   if (result < 0)
       BufferTooSmall(__LINE__, __builtin_return_address(0));
-   }
    return result;
 }
 

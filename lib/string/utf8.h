@@ -15,13 +15,11 @@ inline bool IsUtf8Continuation(unsigned char byte) {
 
 // How much of a text stays when its last character, if incomplete, is dropped.
 inline size_t WholeUtf8Length(const char* text, size_t length) {
-   if (length == 0) {
+   if (length == 0)
       return 0;
-   }
    size_t last = length - 1;
-   while (last > 0 && IsUtf8Continuation(text[last])) {
+   while (last > 0 && IsUtf8Continuation(text[last]))
       last--;
-   }
    unsigned char lead = text[last];
    bool whole = lead < 0x80 || (lead >= 0xC0 && last + Utf8SequenceLength(lead) == length);
    return whole ? length : last;

@@ -58,9 +58,9 @@ private:
       const size_t start = _at;
       while (IsNameCharacter(Peek())) {
          ++_at;
-         if (Peek() == '.' && IsNameCharacter(Peek(1))) {
+         if (Peek() == '.' && IsNameCharacter(Peek(1)))
             _at += 1;
-         } else if (Peek() == ':' && Peek(1) == ':' && IsNameCharacter(Peek(2)))
+         else if (Peek() == ':' && Peek(1) == ':' && IsNameCharacter(Peek(2)))
             _at += 2;
       }
       return _text.substr(start, _at - start);

@@ -97,9 +97,8 @@ private:
 
    std::string TakeSimpleName(const std::string& what) {
       if (Peek().text.find_first_of(".:") != std::string::npos ||
-          std::isdigit(static_cast<unsigned char>(Peek().text[0]))) {
+          std::isdigit(static_cast<unsigned char>(Peek().text[0])))
          Fail(what);
-      }
       return TakeName(what);
    }
 
@@ -125,25 +124,24 @@ private:
    }
 
    void ParseVersionAttribute(Version& version) {
-      if (Take("namespace")) {
+      if (Take("namespace"))
          version.wireNamespace = TakeText("a namespace");
-      } else if (Take("id")) {
+      else if (Take("id"))
          version.id = TakeText("an id");
-      } else if (Take("service")) {
+      else if (Take("service"))
          version.serviceNamespace = TakeText("a namespace");
-      } else if (Take("task")) {
+      else if (Take("task"))
          version.taskType = TakeName("the full name of a type");
-      } else if (Take("legacy")) {
+      else if (Take("legacy"))
          version.isLegacy = true;
-      } else if (Take("splitsTasks")) {
+      else if (Take("splitsTasks"))
          version.splitsTasks = true;
-      } else if (Take("includes")) {
+      else if (Take("includes"))
          do {
             version.includes.push_back(TakeVersion());
          } while (Take(","));
-      } else {
+      else
          Fail("namespace, id, service, task, legacy, splitsTasks or includes");
-      }
    }
 
    void ParseType(Type* outer) {
@@ -179,13 +177,11 @@ private:
          ParseTags(type);
          return;
       }
-      while (!Take("}")) {
-         if (TYPE_KINDS.count(Peek().text)) {
+      while (!Take("}"))
+         if (TYPE_KINDS.count(Peek().text))
             ParseType(&type);
-         } else {
+         else
             ParseMember(type);
-         }
-      }
    }
 
    void ParseTags(Type& type) {
@@ -257,7 +253,7 @@ private:
    }
 
    void ParseFieldAttributes(Field& field) {
-      while (true) {
+      while (true)
          if (Take("requires")) {
             field.privilege = TakeText("a privilege");
          } else if (Take("message")) {
@@ -267,7 +263,6 @@ private:
             field.isNeverNull = true;
          } else if (!ParseSince(field.since))
             return;
-      }
    }
 
    void ParseMethod(Type& type, Field result, bool isInternal, bool isTask) {
@@ -290,21 +285,19 @@ private:
       }
       while (!Take(";"))
          ParseMethodAttribute(method);
-      for (Field& parameter : method.parameters) {
+      for (Field& parameter : method.parameters)
          if (parameter.since.name.empty())
             parameter.since = method.since;
-      }
       type.methods.push_back(std::move(method));
    }
 
    void ParseMethodAttribute(Method& method) {
       if (Take("requires")) {
          const std::string privilege = TakeText("a privilege");
-         if (Take("on")) {
+         if (Take("on"))
             method.typePrivileges.push_back({TakeType(), privilege});
-         } else {
+         else
             method.privilege = privilege;
-         }
       } else if (Take("throws")) {
          do {
             method.faults.push_back(TakeType());

@@ -13,10 +13,9 @@ public:
    Resolver(Catalogue& catalogue, File& file) : _catalogue(catalogue), _file(file) {}
 
    void Run() {
-      for (const auto& version : _file.versions) {
+      for (const auto& version : _file.versions)
          for (Reference<Version>& included : version->includes)
             ResolveVersion(included, version->name);
-      }
       for (const auto& type : _file.types) {
          ResolveType(*type);
          _defined.insert(type.get());

@@ -13,7 +13,6 @@ int main() {
    Tavor::Type* found = Tavor::GetTypeMap()->GetType("device.Description");
    Tavor::DataObjectType* type = Lumarin::NarrowToType<Tavor::DataObjectType>(found);
    std::cout << type->GetName() << "\n";
-   for (const Lumarin::Ref<Tavor::DataProperty>& property : type->GetProperties()) {
+   for (const Lumarin::Ref<Tavor::DataProperty>& property : type->GetProperties())
       std::cout << "   " << property->GetName() << (property->IsSet(device) ? "" : " (not set)") << "\n";
-   }
 }

@@ -82,9 +82,8 @@ TEST_F(CatalogueTest, SplitsKeysAtTheFirstDot) {
    const std::pair<const char*, const char*> CASES[] = {
       {"a", "plain"},    {"a.b.c", "abc"},  {"qadel.a.b.c", "abc"},
       {"kuv.a", "type"}, {"kuv.a.b", "ab"}, {"qadel.qadel.a", "second qadel"}};
-   for (const auto& [key, text] : CASES) {
+   for (const auto& [key, text] : CASES)
       EXPECT_EQ(Get(key), text) << key;
-   }
 }
 
 TEST_F(CatalogueTest, FallsBackByModule) {
@@ -161,9 +160,8 @@ TEST_F(CatalogueTest, ServesThreadsWhileDirectoriesComeAndGo) {
          while (!done) {
             const std::string extra = Get("vm.extra");
             if (Get("vm.twoLines") != "First line. \nSecond line." || (extra != "extra" && extra != "-") ||
-                Format(_locale, "{1,I}", 12345) != "12,345") {
+                Format(_locale, "{1,I}", 12345) != "12,345")
                wrong++;
-            }
          }
       });
    }
@@ -172,9 +170,8 @@ TEST_F(CatalogueTest, ServesThreadsWhileDirectoriesComeAndGo) {
       Tavor::RemoveLocaleData(path);
    }
    done = true;
-   for (std::thread& reader : readers) {
+   for (std::thread& reader : readers)
       reader.join();
-   }
    EXPECT_EQ(wrong, 0);
 }
 

@@ -58,9 +58,8 @@ TEST_F(DataObjectMessageTest, ShowsEveryKind) {
       {"{disk.label} {problem.part} {problem.msg}", "sda fan It is hot."},
       {"{{name} a}b {{{slots}", "{name} a}b {-4"},
    };
-   for (const auto& [format, text] : CASES) {
+   for (const auto& [format, text] : CASES)
       EXPECT_EQ(Format(format), text) << format;
-   }
 }
 
 TEST_F(DataObjectMessageTest, TakesLabelsFromTheCatalogue) {
@@ -106,9 +105,8 @@ TEST_F(DataObjectMessageTest, WordsTheStandardFaultsWithTheSampleCatalogue) {
       {"en_GB", "A general system error occurred: disk full"},
       {"de_CH", "Ein allgemeiner Systemfehler ist aufgetreten: disk full"},
       {"fr_CA", "Une erreur système générale s'est produite : disk full"}};
-   for (const auto& [name, text] : CASES) {
+   for (const auto& [name, text] : CASES)
       EXPECT_EQ(CreateLocale(name)->FormatMsg(fault, ""), text);
-   }
 }
 
 }  // namespace

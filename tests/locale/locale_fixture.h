@@ -22,9 +22,8 @@ protected:
       Lumarin::Service::GetDefaultLogger()->SetLevelMask(~0U);
       Lumarin::Service::SetLogSink(
          [this](Logger::LogLevel level, const std::string& logger, const std::string& text) {
-            if (logger == "Locale" && level <= lowestLevel) {
+            if (logger == "Locale" && level <= lowestLevel)
                log.push_back(text);
-            }
          });
    }
 
@@ -32,9 +31,8 @@ protected:
       Tavor::FreeLocale();
       Lumarin::Service::SetLogSink({});
       Configure({});
-      if (!_folder.empty()) {
+      if (!_folder.empty())
          std::system(("rm -r " + _folder).c_str());
-      }
    }
 
    // Replaces the configuration section "locale".
@@ -42,9 +40,8 @@ protected:
       Lumarin::Ref<Lumarin::Service::Config::View> root;
       Lumarin::Service::GetApp()->GetConfig()->GetView(root);
       root->Remove("locale");
-      for (const auto& [key, value] : settings) {
+      for (const auto& [key, value] : settings)
          root->SetString("locale/" + key, value);
-      }
    }
 
    // The tests' own catalogues, in four languages.
@@ -70,9 +67,8 @@ protected:
       mkdir(path.c_str(), 0700);
       for (const auto& [name, text] : files) {
          const size_t slash = name.find('/');
-         if (slash != std::string::npos) {
+         if (slash != std::string::npos)
             mkdir((path + name.substr(0, slash)).c_str(), 0700);
-         }
          std::ofstream(path + name) << text;
       }
       return path;

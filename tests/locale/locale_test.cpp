@@ -94,9 +94,8 @@ TEST_F(LocaleTest, SelectsMessagesByNameThenByLanguage) {
       const char* requested;
       const char* selected;
    } CASES[] = {{"", "en"}, {"en_IN", "en_IN"}, {"de_DE", "de"}, {"de_AT", "de"}, {"pt_BR", "en"}};
-   for (const auto& c : CASES) {
+   for (const auto& c : CASES)
       EXPECT_EQ(CreateLocale(c.requested)->GetMessageLocale(), c.selected) << c.requested;
-   }
 }
 
 TEST_F(LocaleTest, FallsBackToEnglishConventionsWhenTheSystemLacksALocale) {
@@ -110,9 +109,8 @@ TEST_F(LocaleTest, FallsBackToEnglishConventionsWhenTheSystemLacksALocale) {
 TEST_F(LocaleTest, WritesAPlainPointForALongerOne) {
    InitFromSamples();
    const std::string path = CreateDirectory({});
-   if (std::system(("localedef -i ps_AF -f UTF-8 " + path + "xx_XX.UTF-8").c_str()) != 0) {
+   if (std::system(("localedef -i ps_AF -f UTF-8 " + path + "xx_XX.UTF-8").c_str()) != 0)
       GTEST_SKIP() << "this machine can't build the locale ps_AF, whose decimal point has two bytes";
-   }
    const LocaleRef locale = CreateLocale();
    // In a process of its own, since the C library leaks memory with this setting.
    const auto print = [&] {
@@ -146,9 +144,8 @@ protected:
       std::vector<std::pair<std::string, std::string>> files = {
          {"defloc.qlcl", Signed("en=\"en_US\"\nen_US=\"en_US\"\nde=\"de_DE\"\n")},
          {"iso2psx.qlcl", "en=\"en_US.UTF-8\"\nen_US=\"en_US.UTF-8\"\nde_DE=\"de_DE.UTF-8\"\n"}};
-      for (const std::string& locale : locales) {
+      for (const std::string& locale : locales)
          files.emplace_back(locale + "/" + locale + ".qmsg", Signed("name=\"" + locale + "\"\n"));
-      }
       return CreateDirectory(files);
    }
 };
@@ -161,9 +158,8 @@ TEST_F(LocaleInitTest, ChoosesTheDefaultLocale) {
    } CASES[] = {{nullptr, "en"}, {"de_DE", "de"}, {"de_AT", "de"}, {"pt_BR", "en"}};
    for (const auto& c : CASES) {
       Configure({{"InstallPath", path}});
-      if (c.preferred) {
+      if (c.preferred)
          Configure({{"InstallPath", path}, {"DefaultLocale", c.preferred}});
-      }
       Tavor::InitLocale("");
       EXPECT_EQ(CreateLocale()->GetMessageLocale(), c.chosen);
       Tavor::FreeLocale();

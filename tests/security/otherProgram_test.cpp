@@ -22,9 +22,8 @@ using TestSupport::Replace;
 class OtherProgram : public testing::Test {
 protected:
    void SetUp() override {
-      if (std::system("xmlsec1 --version > /dev/null 2>&1") != 0) {
+      if (std::system("xmlsec1 --version > /dev/null 2>&1") != 0)
          GTEST_SKIP() << "xmlsec1 is missing; install the package xmlsec1";
-      }
       std::filesystem::create_directory(_folder);
       Write(_folder + "/key.pem", _holder.GetKeyPem());
    }

@@ -24,9 +24,8 @@ struct Outcome {
 template<class To>
 void PrintTo(const Outcome<To>& outcome, std::ostream* out) {
    *out << "result " << outcome.result << ", read " << outcome.read << ", written" << std::hex;
-   for (To unit : outcome.written) {
+   for (To unit : outcome.written)
       *out << " " << static_cast<unsigned>(unit);
-   }
    *out << std::dec;
 }
 
@@ -72,11 +71,9 @@ TEST(ConvertUtf, StopsBeforeAHalfCharacterAtTheEnd) {
 }
 
 TEST(ConvertUtf, RefusesBrokenUtf8InBothModes) {
-   for (const U8& broken : {U8{0xC0, 0x80}, U8{0x80}, U8{0xED, 0xA0, 0x80}, U8{0xC3, 'a'}}) {
-      for (int flags : {STRICT, LENIENT}) {
+   for (const U8& broken : {U8{0xC0, 0x80}, U8{0x80}, U8{0xED, 0xA0, 0x80}, U8{0xC3, 'a'}})
+      for (int flags : {STRICT, LENIENT})
          EXPECT_EQ(Convert(ConvertUTF8toUTF32, broken, flags), (Outcome<uint32_t>{3, {}, 0}));
-      }
-   }
 }
 
 TEST(ConvertUtf, TreatsLoneSurrogatesByMode) {

@@ -26,9 +26,8 @@ protected:
       int ourLength = Str_Snprintf(ours, sizeof(ours), format.c_str(), values...);
       int theirLength = std::snprintf(theirs, sizeof(theirs), format.c_str(), values...);
       _count++;
-      if (ourLength != theirLength || std::strcmp(ours, theirs) != 0) {
+      if (ourLength != theirLength || std::strcmp(ours, theirs) != 0)
          _differences.push_back(format + ": \"" + ours + "\" for \"" + theirs + "\"");
-      }
    }
 
    // Formats the value with every set of the flags, widths and precisions.
@@ -36,23 +35,18 @@ protected:
    void CompareAll(const std::string& flags, const std::string& conversion, T value) {
       for (unsigned set = 0; set < 1U << flags.size(); set++) {
          std::string start = "%";
-         for (size_t i = 0; i < flags.size(); i++) {
-            if (set & 1U << i) {
+         for (size_t i = 0; i < flags.size(); i++)
+            if (set & 1U << i)
                start += flags[i];
-            }
-         }
-         for (const char* width : {"", "1", "9", "40"}) {
-            for (const char* precision : {"", ".", ".0", ".1", ".3", ".17", ".30"}) {
+         for (const char* width : {"", "1", "9", "40"})
+            for (const char* precision : {"", ".", ".0", ".1", ".3", ".17", ".30"})
                Compare(start + width + precision + conversion, value);
-            }
-         }
       }
    }
 
    void TearDown() override {
-      if (_differences.size() > 20) {
+      if (_differences.size() > 20)
          _differences.resize(20);
-      }
       EXPECT_THAT(_differences, testing::IsEmpty());
       EXPECT_GT(_count, 0);
    }
@@ -108,9 +102,8 @@ const double REALS[] = {0.0,        -0.0,
 
 TEST_F(PrintfComparison, Reals) {
    for (double value : REALS) {
-      for (const char* conversion : {"e", "E", "f", "F", "g", "G"}) {
+      for (const char* conversion : {"e", "E", "f", "F", "g", "G"})
          CompareAll("-+ 0#", conversion, value);
-      }
       Compare("%Lf %Lg", static_cast<long double>(value), static_cast<long double>(value));
       Compare("%.1100f", value);
    }
@@ -118,9 +111,8 @@ TEST_F(PrintfComparison, Reals) {
 
 TEST_F(PrintfComparison, RealsThatRoundUpToTheNextPowerOfTen) {
    // Without "#", for which the C library loses the zeros ("1.e+06").
-   for (const char* conversion : {"e", "f", "g"}) {
+   for (const char* conversion : {"e", "f", "g"})
       CompareAll("-+ 0", conversion, 999999.5);
-   }
 }
 
 TEST_F(PrintfComparison, RandomReals) {
@@ -134,9 +126,8 @@ TEST_F(PrintfComparison, RandomReals) {
 }
 
 TEST_F(PrintfComparison, Texts) {
-   for (const char* text : {"", "a", "a longer text that is wider than any width"}) {
+   for (const char* text : {"", "a", "a longer text that is wider than any width"})
       CompareAll("-", "s", text);
-   }
    CompareAll("-", "c", int('x'));
    CompareAll("-", "c", 0);
    Compare("%d%% of %s, %c%5s|%-5s|", 12, "it", 'x', "ab", "cd");
@@ -148,9 +139,8 @@ TEST_F(PrintfComparison, Texts) {
 }
 
 TEST_F(PrintfComparison, GroupedNumbers) {
-   if (!std::setlocale(LC_ALL, "en_IN.UTF-8") && !std::setlocale(LC_ALL, "en_US.UTF-8")) {
+   if (!std::setlocale(LC_ALL, "en_IN.UTF-8") && !std::setlocale(LC_ALL, "en_US.UTF-8"))
       GTEST_SKIP() << "this machine has no locale that groups digits";
-   }
    for (long long value : Edges<long long>()) {
       CompareAll("'-+", "lld", value);
       CompareAll("'-", "llu", value);

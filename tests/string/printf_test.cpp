@@ -32,9 +32,8 @@ template<class... T>
 std::string Text(Printer* printer, const char* format, T... values) {
    char* text = nullptr;
    int length = Print(printer, &text, 0, format, values...);
-   if (!text) {
+   if (!text)
       return "<error " + std::to_string(length) + ">";
-   }
    std::string result(text, length);
    std::free(text);
    return result;
@@ -79,9 +78,8 @@ TEST(Printf, GroupsOnlyWhereAsked) {
 }
 
 TEST(Printf, PrintsNoHalfPunctuationCharacter) {
-   if (!std::setlocale(LC_ALL, "fr_FR.UTF-8")) {
+   if (!std::setlocale(LC_ALL, "fr_FR.UTF-8"))
       GTEST_SKIP() << "fr_FR.UTF-8 is not installed";
-   }
    EXPECT_EQ(Text(bsd_vsnprintf, "%'.1f", 1234567.5), "1 234 567,5");
    std::setlocale(LC_ALL, "C");
 }

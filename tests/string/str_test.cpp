@@ -112,9 +112,8 @@ TEST(Str, GivesUpOnTextThatCannotBeConverted) {
 }
 
 TEST(Str, WritesAPointWhateverTheLocale) {
-   if (!std::setlocale(LC_ALL, "de_DE.UTF-8")) {
+   if (!std::setlocale(LC_ALL, "de_DE.UTF-8"))
       GTEST_SKIP() << "de_DE.UTF-8 is not installed";
-   }
    char text[10];
    Str_Sprintf(text, sizeof(text), "%.1f", 1.5);
    EXPECT_STREQ(text, "1,5");

@@ -44,9 +44,8 @@ inline std::string ToPem(EVP_PKEY* key, const char* password = nullptr) {
 // The text with one thing changed. Throws when it is not there: a test must not pass for want of a change.
 inline std::string Replace(std::string text, const std::string& from, const std::string& to) {
    std::size_t position = text.find(from);
-   if (position == std::string::npos) {
+   if (position == std::string::npos)
       throw std::logic_error("not found: " + from);
-   }
    return text.replace(position, from.size(), to);
 }
 

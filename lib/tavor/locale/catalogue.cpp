@@ -28,9 +28,8 @@ std::string GetModule(const std::string& fileName) {
 // Removes the mark that a catalogue file carries. False when there is none.
 bool TakeSignature(KeyTable& table) {
    const auto signature = table.texts.find("signature");
-   if (signature == table.texts.end() || signature->second != "sIgNaTuRe") {
+   if (signature == table.texts.end() || signature->second != "sIgNaTuRe")
       return false;
-   }
    table.texts.erase(signature);
    return true;
 }
@@ -43,14 +42,12 @@ bool IsBlankOrComment(const std::string& line) {
 // Splits a line 'key = "text"'. The text runs to the last quote, so that it may hold quotes itself.
 bool SplitEntry(const std::string& line, std::string& key, std::string& text) {
    const size_t equals = line.find('=');
-   if (equals == std::string::npos || equals == 0) {
+   if (equals == std::string::npos || equals == 0)
       return false;
-   }
    const size_t open = line.find('"', equals);
    const size_t close = line.rfind('"');
-   if (open == std::string::npos || close <= open) {
+   if (open == std::string::npos || close <= open)
       return false;
-   }
    key = Lumarin::StringUtil::Trim(line.substr(0, equals));
    text = line.substr(open + 1, close - open - 1);
    return true;
@@ -81,18 +78,16 @@ void LocaleImpl::AddLocaleData(const std::string& path, bool removable) {
          _messageLocales.insert(name);
       }
    }
-   if (count <= 0) {
+   if (count <= 0)
       LUMARIN_LOG(_log, Logger::Warning, "No supported locales in directory '%1'.", path);
-   } else {
+   else
       LUMARIN_LOG(_log, Logger::Info, "Added locale path %1 to locale map", path);
-   }
 }
 
 void LocaleImpl::AddDefinitionFile(const std::string& path, const std::string& name) {
    std::shared_ptr<KeyTable> table;
-   if (!LoadResourceFile(name, path, table)) {
+   if (!LoadResourceFile(name, path, table))
       return;
-   }
    const std::string module = GetModule(name);
    const bool listsLocales = module == "defloc";
    if (listsLocales && !TakeSignature(*table)) {
@@ -102,9 +97,8 @@ void LocaleImpl::AddDefinitionFile(const std::string& path, const std::string& n
    }
    _localeResMap.emplace(module, table);
    if (listsLocales) {
-      for (const auto& entry : table->texts) {
+      for (const auto& entry : table->texts)
          _dataLocales.emplace(entry.first);
-      }
       if (_dataLocales.empty()) {
          LUMARIN_LOG(_log, Logger::Error, "No default locales found in module '%1'.", module);
          throw Tavor::LocaleInitFailedException();
@@ -121,14 +115,12 @@ bool LocaleImpl::LoadResources(const std::string& path, const std::string& local
       LUMARIN_LOG(_log, Logger::Warning, "No files in directory '%1'.", directory);
       return false;
    }
-   if (!modules) {
+   if (!modules)
       modules = std::make_shared<ModuleTable>();
-   }
    for (const std::string& name : names) {
       std::shared_ptr<KeyTable> table;
-      if (!LoadResourceFile(name, directory, table)) {
+      if (!LoadResourceFile(name, directory, table))
          continue;
-      }
       if (!TakeSignature(*table)) {
          LUMARIN_LOG(_log, Logger::Error, "Invalid resource file '%1' - ignored", directory + name);
          continue;
@@ -147,9 +139,8 @@ bool LocaleImpl::LoadResources(const std::string& path, const std::string& local
 // skipped.
 bool LocaleImpl::LoadResourceFile(const std::string& name, const std::string& directory,
                                   std::shared_ptr<KeyTable>& out) {
-   if (!Lumarin::StringUtil::EndsWith(name, ".qmsg") && !Lumarin::StringUtil::EndsWith(name, ".qlcl")) {
+   if (!Lumarin::StringUtil::EndsWith(name, ".qmsg") && !Lumarin::StringUtil::EndsWith(name, ".qlcl"))
       return false;
-   }
    const std::string path = directory + name;
    Lumarin::Ref<Lumarin::Reader> file;
    try {
@@ -182,9 +173,8 @@ bool LocaleImpl::LoadResourceFile(const std::string& name, const std::string& di
       }
       pending.clear();
    }
-   if (!pending.empty()) {
+   if (!pending.empty())
       LUMARIN_LOG(_log, Logger::Warning, "Escaped newline at end of file '%1'; message ignored", path);
-   }
    return true;
 }
 
@@ -213,9 +203,8 @@ void LocaleImpl::RemoveLocaleData(const std::string& path) {
 void LocaleImpl::RemoveLocaleDataInt(const std::string& path, bool warnIfUnknown) {
    const auto record = _removeableExtensionMap.find(path);
    if (record == _removeableExtensionMap.end()) {
-      if (warnIfUnknown) {
+      if (warnIfUnknown)
          LUMARIN_LOG(_log, Logger::Warning, "Locale directory '%1' cannot be removed", path);
-      }
       return;
    }
    for (const auto& [locale, modules] : record->second) {
@@ -224,16 +213,13 @@ void LocaleImpl::RemoveLocaleDataInt(const std::string& path, bool warnIfUnknown
       for (const auto& [module, keys] : modules) {
          LUMARIN_LOG(_log, Logger::Trace, "Removing module '%1' in locale '%2' for locale path '%3'", module,
                      locale, path);
-         if (loaded == _localeMap.end()) {
+         if (loaded == _localeMap.end())
             continue;
-         }
          const auto table = loaded->second->find(module);
-         if (table == loaded->second->end()) {
+         if (table == loaded->second->end())
             continue;
-         }
-         for (std::string_view key : keys) {
+         for (std::string_view key : keys)
             table->second->texts.erase(key);
-         }
       }
    }
    _removeableExtensionMap.erase(record);

@@ -33,9 +33,8 @@ std::string DecodePercents(const std::string& text) {
    std::string decoded;
    for (size_t i = 0; i < text.size(); i++) {
       decoded += text[i];
-      if (text[i] != '%' || i + 2 >= text.size()) {
+      if (text[i] != '%' || i + 2 >= text.size())
          continue;
-      }
       const int high = HexDigit(text[i + 1]);
       const int low = HexDigit(text[i + 2]);
       if (high >= 0 && low >= 0 && std::isprint(high * 16 + low)) {
@@ -67,9 +66,8 @@ Lumarin::Ref<Tavor::Any> GetObject(DataProperty* property, DataObject* object) {
 std::string JoinStrings(const Lumarin::Ref<Tavor::Any>& value) {
    const auto* strings = dynamic_cast<Tavor::Array<std::string>*>(value.Get());
    std::string joined;
-   for (int i = 0; strings && i < strings->GetLength(); i++) {
+   for (int i = 0; strings && i < strings->GetLength(); i++)
       joined += (i > 0 ? ", " : "") + strings->GetAt(i);
-   }
    return joined;
 }
 
@@ -87,9 +85,8 @@ std::string LocaleImpl::FormatMsg(DataObject* object, const std::string& format)
       HdFormat size = 'l';
       if (comma != std::string::npos) {
          size = placeholder.c_str()[comma + 1];
-         if (size && !Tavor::IsValueSize(size)) {
+         if (size && !Tavor::IsValueSize(size))
             size = 'l';
-         }
       }
       try {
          return FormatField(object, placeholder.substr(0, comma), size);
@@ -122,18 +119,16 @@ std::string LocaleImpl::FormatField(DataObject* object, const std::string& path,
       return "";
    }
    if (!property->IsSet(object)) {
-      if (property->IsOptional()) {
+      if (property->IsOptional())
          LUMARIN_LOG(_log, Logger::Verbose, "FormatField: Optional unset (%1)", fullName);
-      } else {
+      else
          LUMARIN_LOG(_log, Logger::Warning, "FormatField: Unset (%1)", fullName);
-      }
       return "";
    }
    if (!rest.empty() && rest[0] == '@') {
       const std::string value = GetLabelValue(property, object);
-      if (!value.empty()) {
+      if (!value.empty())
          return GetMsgImpl(rest.substr(1) + "." + value + ".label", value);
-      }
       rest.clear();
    }
    return FormatProperty(object, property, fullName, rest, size);
@@ -172,9 +167,8 @@ std::string LocaleImpl::FormatProperty(DataObject* object, DataProperty* propert
       }
       case Type::KIND_ARRAY: return JoinStrings(GetObject(property, object));
       case Type::KIND_FAULT:
-         if (rest == "msg") {
+         if (rest == "msg")
             return Lumarin::NarrowToType<Tavor::MethodFault>(GetObject(property, object))->GetMsg();
-         }
          [[fallthrough]];
       case Type::KIND_DATA_OBJECT:
          return FormatField(Lumarin::NarrowToType<DataObject>(GetObject(property, object)), rest, size);

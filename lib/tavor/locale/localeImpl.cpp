@@ -36,24 +36,21 @@ std::shared_ptr<Tavor::KeySet>& LocaleImpl::_keyHash =
    *new std::shared_ptr<Tavor::KeySet>(std::make_shared<Tavor::KeySet>());
 
 void LocaleImpl::Init(const std::vector<std::string>& directories) {
-   if (_inited) {
+   if (_inited)
       return;
-   }
    Lumarin::Service::App* app = Lumarin::Service::GetApp();
    app->GetLogger()->CreateChildLogger("Locale", _log);
    _prefLocale = _systemLocale = _defaultLocale = _msgLocale = DEFAULT_LOCALE;
 
    Lumarin::Ref<Lumarin::Service::Config::View> settings;
    app->GetConfig()->GetView(SECTION, settings);
-   if (!settings) {
+   if (!settings)
       LUMARIN_LOG(_log, Logger::Warning, "Locale setting section '%1' not found in config file.", SECTION);
-   }
    ChooseDirectories(settings, directories);
 
    ClearCatalogues();  // of an attempt that failed
-   for (const std::string& path : _localeResPaths) {
+   for (const std::string& path : _localeResPaths)
       AddLocaleData(path, false);
-   }
    if (_messageLocales.empty()) {
       LUMARIN_LOG(_log, Logger::Error, "No locale directories found in '%1'.", _localeResPaths[0]);
       throw Tavor::LocaleInitFailedException();
@@ -86,9 +83,8 @@ void LocaleImpl::ChooseDirectories(Lumarin::Service::Config::View* settings,
 
 std::string LocaleImpl::ChoosePreferredLocale(Lumarin::Service::Config::View* settings) {
    std::string preferred = DEFAULT_LOCALE;
-   if (settings && !settings->GetString("DefaultLocale", preferred)) {
+   if (settings && !settings->GetString("DefaultLocale", preferred))
       return _systemLocale;
-   }
    return ValidateLocale(preferred);
 }
 
@@ -96,11 +92,9 @@ std::string LocaleImpl::ChoosePreferredLocale(Lumarin::Service::Config::View* se
 std::string LocaleImpl::ChooseMessageLocale() {
    for (const std::string& name :
         {_prefLocale, _prefLocale.substr(0, 2), _systemLocale, _systemLocale.substr(0, 2),
-         std::string(DEFAULT_LOCALE), std::string("en")}) {
-      if (_localeMap.count(name) > 0) {
+         std::string(DEFAULT_LOCALE), std::string("en")})
+      if (_localeMap.count(name) > 0)
          return name;
-      }
-   }
    LUMARIN_LOG(_log, Logger::Error, "No message files available under '%1'.", _localeResPaths[0]);
    throw Tavor::LocaleInitFailedException();
 }
@@ -124,20 +118,17 @@ void LocaleImpl::ClearCatalogues() {
 
 // The name that the definitions give for a requested one, or for its language.
 std::string LocaleImpl::ValidateLocale(const std::string& name) {
-   if (name.empty()) {
+   if (name.empty())
       throw Tavor::InvalidLocaleException();
-   }
    std::string supported = GetLocaleString("defloc", name);
-   if (supported.empty()) {
+   if (supported.empty())
       supported = GetLocaleString("defloc", name.substr(0, 2));
-   }
    return supported.empty() ? _defaultLocale : supported;
 }
 
 void LocaleImpl::SetLocale(const std::string& name) {
-   if (!_inited) {
+   if (!_inited)
       return;
-   }
    _dataLocale = OSSetLocale(name, this);
 
    std::shared_lock<Tavor::StripedLock> lock(_rwLock);
@@ -152,9 +143,8 @@ void LocaleImpl::SetLocale(const std::string& name) {
 }
 
 std::string LocaleImpl::GetMessageLocale() {
-   if (!_inited) {
+   if (!_inited)
       return _defaultLocale.empty() ? "en" : _defaultLocale;
-   }
    return _messageLocale.empty() ? _msgLocale : _messageLocale;
 }
 

@@ -9,9 +9,8 @@ using Tavor::ModuleTable;
 namespace {
 
 const KeyTable* FindModule(const ModuleTable* modules, const std::string& module) {
-   if (!modules) {
+   if (!modules)
       return nullptr;
-   }
    const auto found = modules->find(module);
    return found == modules->end() ? nullptr : found->second.get();
 }
@@ -24,18 +23,16 @@ const KeyTable* FindModule(const Tavor::LocaleMap& locales, const std::string& l
 
 bool FindKey(const KeyTable& table, std::string_view key, std::string& text) {
    const auto found = table.texts.find(key);
-   if (found == table.texts.end()) {
+   if (found == table.texts.end())
       return false;
-   }
    text = found->second;
    return true;
 }
 
 // Catalogues write a line break as backslash and n.
 void ConvertLineBreaks(std::string& text) {
-   for (size_t at = 0; (at = text.find("\\n", at)) != std::string::npos; at += 2) {
+   for (size_t at = 0; (at = text.find("\\n", at)) != std::string::npos; at += 2)
       text.replace(at, 2, " \n");
-   }
 }
 
 }  // namespace
@@ -44,9 +41,8 @@ void ConvertLineBreaks(std::string& text) {
 struct LocaleImpl::MsgKey {
    explicit MsgKey(const std::string& fullKey) : module("default"), key(fullKey) {
       size_t dot = key.find('.');
-      if (dot == std::string_view::npos) {
+      if (dot == std::string_view::npos)
          return;
-      }
       const std::string_view first = key.substr(0, dot);
       if (first == "qadel" || first == "kuv") {
          key.remove_prefix(dot + 1);
@@ -82,9 +78,8 @@ LocaleImpl::Found LocaleImpl::FindText(const MsgKey& key, std::string& text) {
          missesDefault = true;
          table = FindModule(_localeMap, "en", key.module);
       }
-      if (table) {
+      if (table)
          result = FindKey(*table, key.key, text) ? Found::TEXT : Found::NO_KEY;
-      }
    }
    if (missesOwn && !_defaultLocaleLogged && !_defaultLocaleLogged.exchange(true)) {
       LUMARIN_LOG(_log, Logger::Warning,
@@ -96,9 +91,8 @@ LocaleImpl::Found LocaleImpl::FindText(const MsgKey& key, std::string& text) {
                   "Resource module '%1' not found in default locale either. Using from English locale...",
                   key.module);
    }
-   if (result == Found::TEXT) {
+   if (result == Found::TEXT)
       ConvertLineBreaks(text);
-   }
    return result;
 }
 
@@ -106,12 +100,10 @@ std::string LocaleImpl::GetMsgImpl(const std::string& key, const std::string& de
    const MsgKey parsed(key);
    std::string text;
    const Found found = FindText(parsed, text);
-   if (found == Found::TEXT) {
+   if (found == Found::TEXT)
       return text;
-   }
-   if (defaultText == Tavor::sNoDefaultMsg) {
+   if (defaultText == Tavor::sNoDefaultMsg)
       return "";
-   }
    if (found == Found::NO_MODULE) {
       LUMARIN_LOG(_log, Logger::Warning, "Resource module '%1' not found.", parsed.module);
    } else {
@@ -122,9 +114,8 @@ std::string LocaleImpl::GetMsgImpl(const std::string& key, const std::string& de
 }
 
 std::string LocaleImpl::GetMsg(const std::string& key, const std::string& defaultText) {
-   if (_inited) {
+   if (_inited)
       return GetMsgImpl(key, defaultText);
-   }
    return defaultText == Tavor::sNoDefaultMsg ? "" : defaultText;
 }
 
@@ -138,9 +129,8 @@ std::string LocaleImpl::GetLocaleString(const std::string& module, const std::st
    {
       std::shared_lock<Tavor::StripedLock> lock(_rwLock);
       const KeyTable* table = FindModule(&_localeResMap, module);
-      if (!table || !FindKey(*table, key, text)) {
+      if (!table || !FindKey(*table, key, text))
          return "";
-      }
    }
    ConvertLineBreaks(text);
    return text;

@@ -31,14 +31,12 @@ void ReadTypeAndSize(const std::string& placeholder, MessageArg& argument) {
    argument.type = 'C';
    argument.size = 'l';
    const size_t typeComma = placeholder.find(',');
-   if (typeComma == std::string::npos) {
+   if (typeComma == std::string::npos)
       return;
-   }
    argument.type = placeholder.c_str()[typeComma + 1];
    const size_t sizeComma = placeholder.find(',', typeComma + 1);
-   if (sizeComma != std::string::npos && Tavor::IsValueSize(placeholder.c_str()[sizeComma + 1])) {
+   if (sizeComma != std::string::npos && Tavor::IsValueSize(placeholder.c_str()[sizeComma + 1]))
       argument.size = placeholder[sizeComma + 1];
-   }
 }
 
 }  // namespace
@@ -70,22 +68,19 @@ std::string LocaleImpl::FormatMsg(const char* format, va_list arguments) {
       }
       switch (argument.type) {
          case 'C':
-            if (const char* text = va_arg(arguments, const char*)) {
+            if (const char* text = va_arg(arguments, const char*))
                argument.text = text;
-            }
             break;
          case 'I': argument.text = FormatNumber(va_arg(arguments, int), argument.size); break;
          case 'L': argument.text = FormatLongNumber(va_arg(arguments, long long), argument.size); break;
          case 'F': argument.text = FormatDecimal(va_arg(arguments, double), argument.size); break;
          case 'D':
-            if (const DateTime* value = va_arg(arguments, const DateTime*)) {
+            if (const DateTime* value = va_arg(arguments, const DateTime*))
                argument.text = FormatDate(*value, argument.size);
-            }
             break;
          case 'T':
-            if (const DateTime* value = va_arg(arguments, const DateTime*)) {
+            if (const DateTime* value = va_arg(arguments, const DateTime*))
                argument.text = FormatTime(*value, argument.size);
-            }
             break;
          default: {
             const int skipped = va_arg(arguments, int);

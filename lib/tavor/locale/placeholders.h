@@ -14,9 +14,8 @@ bool FillPlaceholders(std::string_view format, std::string& out, const Render& r
    for (;;) {
       const size_t open = format.find('{');
       out += format.substr(0, open);
-      if (open == std::string_view::npos) {
+      if (open == std::string_view::npos)
          return true;
-      }
       format.remove_prefix(open + 1);
       if (!format.empty() && format[0] == '{') {
          out += '{';
@@ -24,15 +23,12 @@ bool FillPlaceholders(std::string_view format, std::string& out, const Render& r
          continue;
       }
       const size_t close = format.find('}');
-      if (close == std::string_view::npos) {
+      if (close == std::string_view::npos)
          return false;
-      }
       std::string placeholder;
-      for (char c : format.substr(0, close)) {
-         if (c != ' ' && placeholder.size() < 255) {
+      for (char c : format.substr(0, close))
+         if (c != ' ' && placeholder.size() < 255)
             placeholder += c;
-         }
-      }
       out += render(placeholder);
       format.remove_prefix(close + 1);
    }

@@ -19,15 +19,13 @@ StripedLock::Stripe& StripedLock::GetOwnStripe() {
 }
 
 void StripedLock::lock() {
-   for (Stripe& stripe : _stripes) {
+   for (Stripe& stripe : _stripes)
       stripe.WriteLock();
-   }
 }
 
 void StripedLock::unlock() {
-   for (Stripe& stripe : _stripes) {
+   for (Stripe& stripe : _stripes)
       stripe.Unlock();
-   }
 }
 
 }  // namespace Tavor

@@ -16,9 +16,8 @@ using Lumarin::Service::Logger;
 namespace {
 
 void FreeTimeLocale(locale_t locale) {
-   if (locale) {
+   if (locale)
       freelocale(locale);
-   }
 }
 
 }  // namespace
@@ -45,9 +44,8 @@ std::string LocaleImpl::OSSetLocale(const std::string& name, LocaleImpl* object)
    std::string runtimeName;
    const std::locale runtimeLocale = CreateRuntimeLocale(name, platformName, runtimeName);
    const std::string catalogueName = GetCatalogueName(runtimeName);
-   if (object) {
+   if (object)
       object->SetRuntimeLocale(runtimeLocale, platformName);
-   }
    return catalogueName;
 }
 
@@ -57,9 +55,8 @@ std::locale LocaleImpl::CreateRuntimeLocale(const std::string& name, const std::
    try {
       const std::locale wanted(platformName.c_str());
       runtimeName = wanted.name();
-      if (runtimeName != "*") {
+      if (runtimeName != "*")
          return wanted;
-      }
    } catch (const std::runtime_error&) {
       LUMARIN_LOG(_log, Logger::Warning,
                   "Requested locale '%1' and/or derived locale '%2' not supported on OS. Using English.",
@@ -80,13 +77,11 @@ std::locale LocaleImpl::CreateRuntimeLocale(const std::string& name, const std::
 
 std::string LocaleImpl::GetCatalogueName(const std::string& runtimeName) {
    const std::string withoutCodeset = runtimeName.substr(0, runtimeName.rfind('.'));
-   if (withoutCodeset.size() == 5 && withoutCodeset[2] == '_') {
+   if (withoutCodeset.size() == 5 && withoutCodeset[2] == '_')
       return withoutCodeset;
-   }
    std::string name = GetLocaleString("loc2iso", withoutCodeset);
-   if (name.empty()) {
+   if (name.empty())
       name = GetLocaleString("loc2iso", withoutCodeset.substr(0, withoutCodeset.find('_')));
-   }
    if (name.empty()) {
       LUMARIN_LOG(_log, Logger::Warning, "Locale '%1' not supported in module '%2'.", withoutCodeset,
                   "loc2iso");
@@ -116,9 +111,8 @@ void LocaleImpl::SetRuntimeLocale(const std::locale& runtimeLocale, const std::s
 }
 
 const wchar_t* LocaleImpl::GetFormatStr(HdFormat size, bool date) {
-   if (date) {
+   if (date)
       return size == 'l' ? L"%A, %d %B, %Y" : L"%x";
-   }
    return size == 'l' ? L"%X" : size == 'm' ? L"%H:%M:%S" : L"%H:%M";
 }
 

@@ -52,26 +52,23 @@ std::string LocaleImpl::FormatDecimal(double value, HdFormat size) const {
 std::string LocaleImpl::AddDecimalSep(std::string text) const {
    const size_t point = text.find('.');
    std::shared_lock<Tavor::StripedLock> lock(_rwLock);
-   if (point != std::string::npos && !_decimalPoint.empty()) {
+   if (point != std::string::npos && !_decimalPoint.empty())
       text[point] = _decimalPoint[0];
-   }
    return text;
 }
 
 // Puts separators between the digits before the decimal point: at most as many as there are group sizes.
 std::string LocaleImpl::AddGroupingSep(const std::string& text) const {
    std::shared_lock<Tavor::StripedLock> lock(_rwLock);
-   if (!_thousandsSep) {
+   if (!_thousandsSep)
       return text;
-   }
    const size_t first = text[0] == '-' ? 1 : 0;
    const size_t point = _decimalPoint.empty() ? std::string::npos : text.find(_decimalPoint);
    size_t left = std::min(point, text.size()) - first;
    std::string grouped = text;
    for (int size : _grouping) {
-      if (size <= 0 || left <= static_cast<size_t>(size)) {
+      if (size <= 0 || left <= static_cast<size_t>(size))
          break;
-      }
       left -= size;
       grouped.insert(first + left, 1, _thousandsSep);
    }
@@ -101,12 +98,10 @@ std::string LocaleImpl::FormatTime(Lumarin::System::DateTime value, HdFormat siz
 int LocaleImpl::LexCompare(const std::string& a, const std::string& b) {
    const std::wstring wideA = Lumarin::System::UTF8ToUTF16(a);
    const std::wstring wideB = Lumarin::System::UTF8ToUTF16(b);
-   if (wideA.empty()) {
+   if (wideA.empty())
       return wideB.size();
-   }
-   if (wideB.empty()) {
+   if (wideB.empty())
       return -1;
-   }
    return std::use_facet<std::collate<wchar_t>>(_runtimeLocale)
       .compare(wideA.data(), wideA.data() + wideA.size(), wideB.data(), wideB.data() + wideB.size());
 }

@@ -33,9 +33,8 @@ const ElementNode* HolderOfKeyResolver::Descend(const ElementNode* element,
 void HolderOfKeyResolver::ResolveKeys(const Lumarin::Xml::Security::KeyInfo* keyInfo,
                                       std::list<Ref<const Lumarin::Crypto::PublicKey>>& keys) const {
    keys.clear();
-   if (!keyInfo || keyInfo->HasDirectKey()) {
+   if (!keyInfo || keyInfo->HasDirectKey())
       return;
-   }
    Ref<ElementNode> keyInfoElement;
    keyInfo->GetElement(keyInfoElement);
    std::string tokenId;
@@ -76,24 +75,19 @@ void HolderOfKeyResolver::ResolveKeys(const Lumarin::Xml::Security::KeyInfo* key
 bool HolderOfKeyResolver::FindTokenId(const ElementNode* keyInfoElement, std::string& tokenId) const {
    const ElementNode* reference =
       Descend(keyInfoElement, {{"SecurityTokenReference", "SecurityTokenReference"}});
-   if (!reference) {
+   if (!reference)
       return false;
-   }
    std::string type;
-   if (!reference->GetAttribute(WsSecurity::TOKEN_TYPE, type) || type != WsSecurity::SAML_TOKEN) {
+   if (!reference->GetAttribute(WsSecurity::TOKEN_TYPE, type) || type != WsSecurity::SAML_TOKEN)
       return Fail("SecurityTokenReference TokenType missing or not SAML 2.0");
-   }
    const ElementNode* identifier = Descend(reference, {{"KeyIdentifier", "KeyIdentifier"}});
-   if (!identifier) {
+   if (!identifier)
       return false;
-   }
-   if (!identifier->GetAttributeByLocalName("ValueType", type) || type != WsSecurity::SAML_ID) {
+   if (!identifier->GetAttributeByLocalName("ValueType", type) || type != WsSecurity::SAML_ID)
       return Fail("KeyIdentifier ValueType missing or not SAML ID");
-   }
    const TextNode* value = NarrowToType<TextNode>(identifier->GetFirstChild());
-   if (!value) {
+   if (!value)
       return Fail("KeyIdentifier value missing");
-   }
    tokenId = value->GetText();
    return true;
 }
@@ -102,24 +96,20 @@ bool HolderOfKeyResolver::FindConfirmationCert(const ElementNode* assertion,
                                                Ref<const Certificate>& cert) const {
    const ElementNode* confirmation =
       Descend(assertion, {{"Subject", "Subject"}, {"SubjectConfirmation", "SubjectConfirmation"}});
-   if (!confirmation) {
+   if (!confirmation)
       return false;
-   }
    std::string method;
-   if (!confirmation->GetAttributeByLocalName("Method", method) || method != WsSecurity::HOLDER_OF_KEY) {
+   if (!confirmation->GetAttributeByLocalName("Method", method) || method != WsSecurity::HOLDER_OF_KEY)
       return Fail("SubjectConfirmation method missing or not SAML holder-of-key");
-   }
    const ElementNode* element = Descend(confirmation, {{"SubjectConfirmationData", "SubjectConfirmationData"},
                                                        {"KeyInfo", "SubjectConfirmationData KeyInfo"},
                                                        {"X509Data", "KeyInfo X509Data"},
                                                        {"X509Certificate", "KeyInfo X509Certificate"}});
-   if (!element) {
+   if (!element)
       return false;
-   }
    const TextNode* value = NarrowToType<TextNode>(element->GetFirstChild());
-   if (!value) {
+   if (!value)
       return Fail("X509Certificate value missing");
-   }
    std::vector<unsigned char> bytes;
    Lumarin::StringUtil::Base64Decode(value->GetText(), bytes);
    Ref<Certificate> certificate;

@@ -25,9 +25,8 @@ Ref<Lumarin::Xml::XMLParserPool> CreatePool() {
 
 ElementNode* GetChild(const ElementNode* parent, const std::string& name) {
    ElementNode* child = parent->FindChild(name);
-   if (!child) {
+   if (!child)
       throw Lumarin::InvalidArgumentException("Missing " + name + " element");
-   }
    return child;
 }
 
@@ -60,9 +59,8 @@ void RequestSigner::SignRequest(Lumarin::Reader* envelope, const Lumarin::Crypto
    parser->Parse(envelope, node);
    auto* document = Lumarin::NarrowToType<Lumarin::Xml::Document>(node);
    ElementNode* root = document->GetRootElement();
-   if (!root || root->GetName() != "Envelope") {
+   if (!root || root->GetName() != "Envelope")
       throw Lumarin::InvalidArgumentException("Missing Envelope element");
-   }
    const ElementNode* header = GetChild(root, "Header");
    ElementNode* body = GetChild(root, "Body");
    body->SetAttribute("xmlns:wsu", WsSecurity::WSU);
@@ -70,9 +68,8 @@ void RequestSigner::SignRequest(Lumarin::Reader* envelope, const Lumarin::Crypto
    ElementNode* security = GetChild(header, "Security");
    GetChild(security, "Timestamp")->SetAttribute("wsu:Id", TIMESTAMP_ID);
    std::string assertionId;
-   if (!GetChild(security, "Assertion")->GetAttributeByLocalName("ID", assertionId)) {
+   if (!GetChild(security, "Assertion")->GetAttributeByLocalName("ID", assertionId))
       throw Lumarin::InvalidArgumentException("Missing Assertion ID attribute");
-   }
 
    Ref<Lumarin::Xml::Security::Signature> signature;
    Lumarin::Xml::Security::CreateBlankSignature(root, EXCLUSIVE_C14N, RSA_SHA256, "ds", signature);

@@ -33,12 +33,10 @@ Ref<Lumarin::Xml::Document> Parse(const std::string& text) {
 ElementNode* GetOnlyChild(const ElementNode* parent, const QName& name, const std::string& writtenName,
                           const std::string& shortName) {
    ElementNode* child = parent->FindChild(name);
-   if (!child) {
+   if (!child)
       throw InvalidArgumentException("Missing " + shortName + " element");
-   }
-   if (child->FindNext(name)) {
+   if (child->FindNext(name))
       throw InvalidArgumentException("Multiple " + writtenName + " elements found");
-   }
    return child;
 }
 
@@ -48,9 +46,8 @@ ElementNode* GetOnlyChild(const ElementNode* parent, const QName& name, const st
 
 std::string GetReference(const ElementNode* element, const char* writtenName) {
    std::string id;
-   if (!element->GetAttribute(WsSecurity::ID, id)) {
+   if (!element->GetAttribute(WsSecurity::ID, id))
       throw InvalidArgumentException(std::string("Missing ") + writtenName + " wsu:Id attribute");
-   }
    return "#" + id;
 }
 
@@ -58,15 +55,12 @@ std::string GetReference(const ElementNode* element, const char* writtenName) {
 // signature, so all pieces of the text count.
 bool GetTime(const ElementNode* timestamp, const QName& name, long long& out) {
    const ElementNode* element = timestamp->FindChild(name);
-   if (!element) {
+   if (!element)
       return false;
-   }
    std::string text;
-   for (const Lumarin::Xml::Node* child = element->GetFirstChild(); child; child = child->GetNextSibling()) {
-      if (const auto* piece = dynamic_cast<const Lumarin::Xml::TextNode*>(child)) {
+   for (const Lumarin::Xml::Node* child = element->GetFirstChild(); child; child = child->GetNextSibling())
+      if (const auto* piece = dynamic_cast<const Lumarin::Xml::TextNode*>(child))
          text += piece->GetText();
-      }
-   }
    out = Lumarin::System::DateTime(text).GetUtcTime() / 1000000;
    return true;
 }
@@ -80,9 +74,8 @@ WsSecurityHelper::WsSecurityHelper(Logger* logger, const std::string& requestTex
      _document(Parse(_requestText)) {
    const ElementNode* envelope = _document->GetRootElement();
    QName name = WsSecurity::ENVELOPE;
-   if (envelope->GetQName().ns != name.ns || envelope->GetQName().name != name.name) {
+   if (envelope->GetQName().ns != name.ns || envelope->GetQName().name != name.name)
       throw InvalidArgumentException("Missing soapenv:Envelope element");
-   }
    _body = GetOnlyChild(envelope, WsSecurity::BODY, "soapenv:Body");
    const ElementNode* header = GetOnlyChild(envelope, WsSecurity::HEADER, "soapenv:Header");
    _security = GetOnlyChild(header, WsSecurity::SECURITY, "wsse:Security");

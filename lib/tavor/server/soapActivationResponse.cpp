@@ -6,8 +6,8 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/type.h>
 #include <tavor/version.h>
-#include "tavor/soap/binding.h"
 #include "tavor/serialize/writeRaw.h"
+#include "tavor/soap/binding.h"
 
 namespace Tavor {
 namespace {

@@ -10,9 +10,9 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "domReader.h"
+#include "tavor/serialize/writeRaw.h"
 #include "text.h"
 #include "visitor.h"
-#include "tavor/serialize/writeRaw.h"
 
 namespace Tavor {
 

@@ -9,9 +9,9 @@
 #include <tavor/version.h>
 #include "binding.h"
 #include "domReader.h"
-#include "tavor/soap/parse/documentReader.h"
 #include "faultNode.h"
 #include "tavor/serialize/writeRaw.h"
+#include "tavor/soap/parse/documentReader.h"
 
 namespace Tavor {
 namespace {

@@ -8,10 +8,10 @@
 #include <tavor/enumType.h>
 #include <tavor/stub.h>
 #include "dataObjectType.h"
-#include "tavor/values/diffInternal.h"
 #include "fitsType.h"
 #include "kinds.h"
 #include "managedObjectType.h"
+#include "tavor/values/diffInternal.h"
 
 namespace Tavor {
 namespace {

@@ -152,7 +152,7 @@ PropertyPath PropertyPath::NextSibling() const {
 }
 
 void WalkPropertyPath(const PropertyPath& path, PropertyPathVisitor* visitor) {
-   for (unsigned pos = 0; pos != PropertyPath::NO_POS; pos = path.NextPos(pos)) {
+   for (unsigned pos = 0; pos != PropertyPath::NO_POS; pos = path.NextPos(pos))
       if (IsIdentifier(path, pos))
          visitor->PropName(path.GetIdentifier(pos));
       else if (!IsKey(path, pos))
@@ -161,7 +161,6 @@ void WalkPropertyPath(const PropertyPath& path, PropertyPathVisitor* visitor) {
          visitor->StringKey(path.GetStringKey(pos));
       else
          visitor->IntKey(path.GetIntKey(pos));
-   }
 }
 
 }  // namespace Tavor

@@ -27,9 +27,8 @@ SessionManager* App::GetSessionManager() {
 }
 
 void App::RegisterObject(const std::string& name, Object* object) {
-   if (!_registry->Add(name, object)) {
+   if (!_registry->Add(name, object))
       throw AlreadyExistsException(name);
-   }
 }
 
 void App::UnregisterObject(const std::string& name) {
@@ -38,9 +37,8 @@ void App::UnregisterObject(const std::string& name) {
 
 void App::LookupObject(const std::string& name, Ref<Object>& out) {
    Ref<Object> found = _registry->Find(name);
-   if (!found) {
+   if (!found)
       throw NotFoundException(name);
-   }
    out = std::move(found);
 }
 

@@ -22,9 +22,8 @@ namespace {
 const long long KILL_TIME = 1000000;
 
 void Require(bool isDone, int error) {
-   if (!isDone) {
+   if (!isDone)
       throw FileIOException(DescribeSystemError(error));
-   }
 }
 
 // A pipe whose ends are closed in every program started from here, and that keep off the places of the
@@ -52,25 +51,21 @@ struct Pipe {
 std::vector<std::string> MergeEnvironment(const std::vector<std::string>& entries) {
    std::map<std::string, std::string> merged;
    const auto add = [&merged](const std::string& entry) { merged[entry.substr(0, entry.find('='))] = entry; };
-   for (char** entry = environ; entry && *entry; ++entry) {
+   for (char** entry = environ; entry && *entry; ++entry)
       add(*entry);
-   }
-   for (const std::string& entry : entries) {
+   for (const std::string& entry : entries)
       add(entry);
-   }
    std::vector<std::string> environment;
-   for (const auto& [name, entry] : merged) {
+   for (const auto& [name, entry] : merged)
       environment.push_back(entry);
-   }
    return environment;
 }
 
 // The form in which exec takes texts; they must outlive it.
 std::vector<char*> PointTo(std::vector<std::string>& texts) {
    std::vector<char*> pointers;
-   for (std::string& text : texts) {
+   for (std::string& text : texts)
       pointers.push_back(&text[0]);
-   }
    pointers.push_back(nullptr);
    return pointers;
 }
@@ -86,15 +81,12 @@ struct Program {
 };
 
 void CloseOnExecFrom(int first) {
-   if (close_range(first, UINT_MAX, CLOSE_RANGE_CLOEXEC) == 0) {
+   if (close_range(first, UINT_MAX, CLOSE_RANGE_CLOEXEC) == 0)
       return;
-   }
    rlimit limit;
-   if (getrlimit(RLIMIT_NOFILE, &limit) == 0) {
-      for (rlim_t file = first; file < limit.rlim_cur; ++file) {
+   if (getrlimit(RLIMIT_NOFILE, &limit) == 0)
+      for (rlim_t file = first; file < limit.rlim_cur; ++file)
          fcntl(file, F_SETFD, FD_CLOEXEC);
-      }
-   }
 }
 
 // Keeps handlers of this process from running in the child before it becomes the program.
@@ -112,9 +104,8 @@ private:
 };
 
 void ResetSignals() {
-   for (int signal = 1; signal < NSIG; ++signal) {
+   for (int signal = 1; signal < NSIG; ++signal)
       std::signal(signal, SIG_DFL);
-   }
    sigset_t none;
    sigemptyset(&none);
    pthread_sigmask(SIG_SETMASK, &none, nullptr);
@@ -123,13 +114,11 @@ void ResetSignals() {
 [[noreturn]] void BecomeProgram(const Program& program) {
    ResetSignals();
    setpgid(0, 0);
-   for (int i = 0; i < 3; ++i) {
+   for (int i = 0; i < 3; ++i)
       dup2(program.standardFiles[i], i);
-   }
    CloseOnExecFrom(STDERR_FILENO + 1);
-   if (!*program.directory || chdir(program.directory) == 0) {
+   if (!*program.directory || chdir(program.directory) == 0)
       execve(program.path, program.arguments, program.environment);
-   }
    const int error = errno;
    const ssize_t written = write(program.failure, &error, sizeof error);
    _exit(written > 0 ? 127 : 126);
@@ -139,9 +128,8 @@ pid_t Fork(const Program& program) {
    const SignalPause pause;
    const pid_t id = fork();
    Require(id >= 0, errno);
-   if (id == 0) {
+   if (id == 0)
       BecomeProgram(program);
-   }
    return id;
 }
 
@@ -187,9 +175,8 @@ bool ChildProcess::Wait(long long timeout) {
 void ChildProcess::Kill() {
    {
       const std::lock_guard<std::mutex> lock(_lock);
-      if (!_hasEnded) {
+      if (!_hasEnded)
          kill(-_id, SIGKILL);
-      }
    }
    Wait(KILL_TIME);
 }

@@ -14,9 +14,8 @@ std::string JoinPath(const std::string& section, const std::string& key) {
    path = section;
    for (std::size_t begin = 0; begin < key.size();) {
       const std::size_t end = std::min(key.find('/', begin), key.size());
-      if (end > begin) {
+      if (end > begin)
          path.append(path.empty() ? "" : "/").append(key, begin, end - begin);
-      }
       begin = end + 1;
    }
    return path;
@@ -29,12 +28,10 @@ std::string GetPrefixBelow(const std::string& path) {
 }
 
 bool ParseBool(const std::string& text) {
-   if (text == "true" || text == "1") {
+   if (text == "true" || text == "1")
       return true;
-   }
-   if (text == "false" || text == "0") {
+   if (text == "false" || text == "0")
       return false;
-   }
    throw NumberFormatException(text);
 }
 
@@ -65,9 +62,8 @@ public:
    void Remove(const std::string& key) override { _tree->Remove(JoinPath(_section, key)); }
    bool GetSection(const std::string& key, Ref<View>& out) override {
       const std::string path = JoinPath(_section, key);
-      if (!_tree->HasSection(path)) {
+      if (!_tree->HasSection(path))
          return false;
-      }
       out = new ViewImpl(_tree, path);
       return true;
    }
@@ -76,9 +72,8 @@ private:
    template<class T>
    bool Get(const std::string& key, T& value, T (*parse)(const std::string&)) {
       std::string text;
-      if (!GetString(key, text)) {
+      if (!GetString(key, text))
          return false;
-      }
       value = parse(text);
       return true;
    }
@@ -95,9 +90,8 @@ private:
 bool ConfigTree::Get(const std::string& path, std::string& value) const {
    const std::shared_lock<std::shared_mutex> lock(_lock);
    const auto found = _values.find(path);
-   if (found == _values.end()) {
+   if (found == _values.end())
       return false;
-   }
    value = found->second;
    return true;
 }
@@ -113,9 +107,8 @@ void ConfigTree::Remove(const std::string& path) {
    _values.erase(path);
    const auto begin = _values.lower_bound(prefix);
    auto end = begin;
-   while (end != _values.end() && StringUtil::StartsWith(end->first, prefix)) {
+   while (end != _values.end() && StringUtil::StartsWith(end->first, prefix))
       ++end;
-   }
    _values.erase(begin, end);
 }
 

@@ -94,14 +94,12 @@ public:
    }
 
    void Add(const std::string& bytes, const Ref<Certificate>& certificate) {
-      if (bytes.size() > MAX_LENGTH) {
+      if (bytes.size() > MAX_LENGTH)
          return;
-      }
       std::unordered_map<std::string, Ref<Certificate>> dropped;  // released after the lock
       std::lock_guard<std::mutex> guard(_lock);
-      if (_certificates.size() == MAX_COUNT) {
+      if (_certificates.size() == MAX_COUNT)
          dropped.swap(_certificates);
-      }
       _certificates.emplace(bytes, certificate);
    }
 
@@ -163,9 +161,8 @@ Bytes SignRsaSha256(const PrivateKey* key, const std::string& text) {
    std::size_t length = signature.size();
    OwnedDigestContext context(EVP_MD_CTX_new());
    if (EVP_DigestSignInit(context.get(), nullptr, GetAlgorithm(Digest::Sha256), nullptr, rsa) != 1 ||
-       EVP_DigestSign(context.get(), signature.data(), &length, GetBytes(text), text.size()) != 1) {
+       EVP_DigestSign(context.get(), signature.data(), &length, GetBytes(text), text.size()) != 1)
       throw InternalErrorException("Signing with the private key failed");
-   }
    signature.resize(length);
    return signature;
 }
@@ -187,23 +184,19 @@ bool IsVouchedFor(const Certificate* certificate, const std::list<Ref<const Cert
    Owned<X509_STORE, X509_STORE_free> anchors(X509_STORE_new());
    for (const Ref<const Certificate>& trustedOne : trusted) {
       X509* anchor = NarrowToType<const CertificateImpl>(trustedOne)->Get();
-      if (X509_cmp(anchor, leaf) == 0) {
+      if (X509_cmp(anchor, leaf) == 0)
          return validity.IsValid(leaf);
-      }
       X509_STORE_add_cert(anchors.get(), anchor);
    }
    Owned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new());
    X509_STORE_CTX_init(context.get(), anchors.get(), leaf, nullptr);
    X509_STORE_CTX_set_flags(context.get(), X509_V_FLAG_PARTIAL_CHAIN | X509_V_FLAG_NO_CHECK_TIME);
-   if (X509_verify_cert(context.get()) != 1) {
+   if (X509_verify_cert(context.get()) != 1)
       return false;
-   }
    STACK_OF(X509)* chain = X509_STORE_CTX_get0_chain(context.get());
-   for (int i = 0; i < sk_X509_num(chain); ++i) {
-      if (!validity.IsValid(sk_X509_value(chain, i))) {
+   for (int i = 0; i < sk_X509_num(chain); ++i)
+      if (!validity.IsValid(sk_X509_value(chain, i)))
          return false;
-      }
-   }
    return true;
 }
 
@@ -217,9 +210,8 @@ void CreateCertificate(const unsigned char* bytes, int length, Ref<Certificate>&
    ErrorScope scope;
    const unsigned char* end = bytes;
    OwnedCertificate certificate(d2i_X509(nullptr, &end, length));
-   if (!certificate || end != bytes + length || !X509_get0_pubkey(certificate.get())) {
+   if (!certificate || end != bytes + length || !X509_get0_pubkey(certificate.get()))
       throw InvalidArgumentException("not an X.509 certificate in DER form");
-   }
    out = new CertificateImpl(std::move(certificate));
    cache->Add(key, out);
 }
@@ -229,9 +221,8 @@ void CreatePrivateKey(const std::string& pem, Ref<PrivateKey>& out) {
    OwnedBio in(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
    auto refusePassword = [](char*, int, int, void*) { return -1; };
    OwnedKey key(PEM_read_bio_PrivateKey(in.get(), nullptr, refusePassword, nullptr));
-   if (!key || EVP_PKEY_get_base_id(key.get()) != EVP_PKEY_RSA) {
+   if (!key || EVP_PKEY_get_base_id(key.get()) != EVP_PKEY_RSA)
       throw InvalidArgumentException("not an RSA private key in PEM form, or one with a password");
-   }
    out = new PrivateKeyImpl(std::move(key));
 }
 

@@ -78,18 +78,16 @@ public:
 
    bool ReadDigit(int& digit) {
       const bool isThere = _at != _end && *_at >= '0' && *_at <= '9';
-      if (isThere) {
+      if (isThere)
          digit = *_at++ - '0';
-      }
       return isThere;
    }
 
    bool ReadNumber(int digits, int lowest, int highest, int& value) {
       value = 0;
       for (int digit; digits > 0; --digits) {
-         if (!ReadDigit(digit)) {
+         if (!ReadDigit(digit))
             return false;
-         }
          value = value * 10 + digit;
       }
       return value >= lowest && value <= highest;
@@ -113,13 +111,11 @@ bool ReadDate(Scanner& text, DateTime& value) {
 }
 
 bool ReadFraction(Scanner& text, DateTime& value) {
-   if (!text.Skip('.')) {
+   if (!text.Skip('.'))
       return true;
-   }
    int digit = 0;
-   if (!text.ReadDigit(digit)) {
+   if (!text.ReadDigit(digit))
       return false;
-   }
    int unit = MICROSECONDS_PER_SECOND / 10;
    do {
       value.microsecond += digit * unit;
@@ -158,9 +154,8 @@ public:
       AddNumber('T', value.hour, 2);
       AddNumber(':', value.minute, 2);
       AddNumber(':', value.second, 2);
-      if (value.microsecond != 0) {
+      if (value.microsecond != 0)
          AddNumber('.', value.microsecond, 6);
-      }
       _zone = _end;
       if (value.bias == 0) {
          *_end++ = 'Z';
@@ -176,20 +171,18 @@ public:
 
 private:
    void AddYear(long long year) {
-      if (year >= 0 && year <= 9999) {
+      if (year >= 0 && year <= 9999)
          AddDigits(year, 4);
-      } else {
+      else
          _end = std::to_chars(_end, _text + sizeof _text, year).ptr;
-      }
    }
    void AddNumber(char separator, int value, int digits) {
       *_end++ = separator;
       AddDigits(value, digits);
    }
    void AddDigits(int value, int digits) {
-      for (int i = digits; i-- > 0; value /= 10) {
+      for (int i = digits; i-- > 0; value /= 10)
          _end[i] = '0' + value % 10;
-      }
       _end += digits;
    }
 
@@ -221,9 +214,8 @@ DateTime::DateTime(const std::string& text) : DateTime() {
    Scanner scanner(text);
    const bool isRead = ReadDate(scanner, *this) && scanner.Skip('T') && ReadTime(scanner, *this) &&
                        ReadZone(scanner, *this) && scanner.IsAtEnd();
-   if (!isRead) {
+   if (!isRead)
       throw InvalidArgumentException("\"" + text + "\" is no date and time");
-   }
    weekday = GetWeekday(GetDays(*this));
 }
 

@@ -36,9 +36,8 @@ public:
    template<class F>
    bool WaitUntil(std::condition_variable& wake, std::unique_lock<std::mutex>& lock, F isDone) const {
       while (!isDone()) {
-         if (GetRest() == 0) {
+         if (GetRest() == 0)
             return false;
-         }
          Wait(wake, lock);
       }
       return true;

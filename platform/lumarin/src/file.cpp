@@ -27,22 +27,18 @@ public:
    explicit FileReader(const std::string& path)
       : _path(path), _file(open(path.c_str(), O_RDONLY | O_CLOEXEC)) {
       struct stat info;
-      if (!_file.IsOpen() || fstat(_file.Get(), &info) != 0) {
+      if (!_file.IsOpen() || fstat(_file.Get(), &info) != 0)
          Fail(path, errno);
-      }
-      if (S_ISDIR(info.st_mode)) {
+      if (S_ISDIR(info.st_mode))
          Fail(path, EISDIR);
-      }
    }
 
    int Read(char* buffer, int length) override {
-      if (!_file.IsOpen()) {
+      if (!_file.IsOpen())
          return -1;
-      }
       const int count = ReadSome(_file.Get(), buffer, length);
-      if (count < 0) {
+      if (count < 0)
          Fail(_path, errno);
-      }
       if (count == 0 && length > 0) {
          Close();
          return -1;
@@ -59,9 +55,8 @@ private:
 class StdoutWriter : public Writer, public ObjectImpl {
 public:
    void Write(const char* data, int length) override {
-      if (length > 0 && !WriteFully(STDOUT_FILENO, data, length)) {
+      if (length > 0 && !WriteFully(STDOUT_FILENO, data, length))
          Fail("standard output", errno);
-      }
    }
    void Close() override {}
 };
@@ -72,20 +67,17 @@ namespace System {
 
 int File::ListDirectory(const std::string& path, std::vector<std::string>& names) {
    const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir(path.empty() ? "." : path.c_str()), closedir);
-   if (!directory) {
+   if (!directory)
       return -1;
-   }
    std::vector<std::string> found;
    errno = 0;
    while (const dirent* entry = readdir(directory.get())) {
-      if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0) {
+      if (std::strcmp(entry->d_name, ".") != 0 && std::strcmp(entry->d_name, "..") != 0)
          found.push_back(entry->d_name);
-      }
       errno = 0;
    }
-   if (errno != 0) {
+   if (errno != 0)
       return -1;
-   }
    std::sort(found.begin(), found.end());
    names.swap(found);
    return names.size();

@@ -42,9 +42,8 @@ private:
 }  // namespace
 
 void FileDescriptor::Close() {
-   if (IsOpen()) {
+   if (IsOpen())
       close(Release());
-   }
 }
 
 int ReadSome(int file, char* buffer, int length) {

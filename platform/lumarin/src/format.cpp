@@ -19,9 +19,8 @@ public:
    explicit LocalStringWriter(std::string& text) : _text(text) {}
 
    void Write(const char* data, int length) override {
-      if (length > 0) {
+      if (length > 0)
          _text.append(data, length);
-      }
    }
    void Close() override {}
    void FinalDecRef() const override {}
@@ -42,24 +41,21 @@ void WriteNumber(Writer* out, Form... form) {
 
 // Writes what is no number in XML Schema's words; false for numbers.
 bool WriteIfNotFinite(Writer* out, double value) {
-   if (std::isfinite(value)) {
+   if (std::isfinite(value))
       return false;
-   }
-   if (std::isnan(value)) {
+   if (std::isnan(value))
       out->Write("NaN", 3);
-   } else if (value > 0) {
+   else if (value > 0)
       out->Write("INF", 3);
-   } else {
+   else
       out->Write("-INF", 4);
-   }
    return true;
 }
 
 template<class T>
 void WriteShortest(Writer* out, T value) {
-   if (!WriteIfNotFinite(out, value)) {
+   if (!WriteIfNotFinite(out, value))
       WriteNumber(out, value);
-   }
 }
 
 void RenderFixed(Writer* out, const PrintFormatter::FormatValue& value, const char*) {
@@ -85,9 +81,8 @@ void PrintFormatter::RenderString(Writer* out, const FormatValue& value, const c
 }
 
 void PrintFormatter::RenderText(Writer* out, const FormatValue& value, const char*) {
-   if (const auto* text = static_cast<const char*>(value.pointer)) {
+   if (const auto* text = static_cast<const char*>(value.pointer))
       out->Write(text, std::strlen(text));
-   }
 }
 
 void PrintFormatter::RenderChar(Writer* out, const FormatValue& value, const char*) {
@@ -155,9 +150,8 @@ void MessageFormatter::Print(Writer* out, const char* format, Arg a1, Arg a2, Ar
    const char* piece = format;  // what is read and not yet written
    const char* p = format;
    const auto writePiece = [&](const char* end) {
-      if (end != piece) {
+      if (end != piece)
          out->Write(piece, end - piece);
-      }
    };
    while (*p) {
       const bool isArgument = *p == '%' && p[1] >= '1' && p[1] <= '9';

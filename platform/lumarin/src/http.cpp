@@ -34,15 +34,12 @@ bool IsUnreserved(char c) {
 
 // -1 for what is no hex digit.
 int HexValue(char c) {
-   if (c >= '0' && c <= '9') {
+   if (c >= '0' && c <= '9')
       return c - '0';
-   }
-   if (c >= 'a' && c <= 'f') {
+   if (c >= 'a' && c <= 'f')
       return c - 'a' + 10;
-   }
-   if (c >= 'A' && c <= 'F') {
+   if (c >= 'A' && c <= 'F')
       return c - 'A' + 10;
-   }
    return -1;
 }
 
@@ -77,11 +74,10 @@ const char* HtmlEntity(char c) {
 }
 
 void AppendEscaped(std::string& out, char c) {
-   if (const char* entity = HtmlEntity(c)) {
+   if (const char* entity = HtmlEntity(c))
       out += entity;
-   } else {
+   else
       out += c;
-   }
 }
 
 }  // namespace
@@ -134,9 +130,8 @@ void ParseParams(const std::string& text, std::map<std::string, std::string>& ou
 std::string HTMLEscape(const std::string& text) {
    std::string result;
    result.reserve(text.size());
-   for (char c : text) {
+   for (char c : text)
       AppendEscaped(result, c);
-   }
    return result;
 }
 
@@ -145,15 +140,14 @@ std::string HTMLEscapePreserveWhitespace(const std::string& text) {
    result.reserve(text.size());
    char previous = '\n';
    for (char c : text) {
-      if (c == '\n') {
+      if (c == '\n')
          result += "<br />";
-      } else if (c == '\t') {
+      else if (c == '\t')
          result += "&nbsp;&nbsp;&nbsp;&nbsp;";
-      } else if (c == ' ' && (previous == ' ' || previous == '\n')) {
+      else if (c == ' ' && (previous == ' ' || previous == '\n'))
          result += "&nbsp;";
-      } else {
+      else
          AppendEscaped(result, c);
-      }
       previous = c;
    }
    return result;

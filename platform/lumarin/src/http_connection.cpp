@@ -154,10 +154,8 @@ private:
 bool RequestImpl::GetCredentials(std::string& user, std::string& password) {
    const std::string scheme = "basic ";
    std::string header;
-   if (!GetHeader("Authorization", header) ||
-       StringUtil::ToLower(header.substr(0, scheme.size())) != scheme) {
+   if (!GetHeader("Authorization", header) || StringUtil::ToLower(header.substr(0, scheme.size())) != scheme)
       return false;
-   }
    std::vector<unsigned char> bytes;
    try {
       StringUtil::Base64Decode(header.substr(scheme.size()), bytes);
@@ -166,9 +164,8 @@ bool RequestImpl::GetCredentials(std::string& user, std::string& password) {
    }
    const std::string text(bytes.begin(), bytes.end());
    const std::size_t colon = text.find(':');
-   if (colon == std::string::npos) {
+   if (colon == std::string::npos)
       return false;
-   }
    user = text.substr(0, colon);
    password = text.substr(colon + 1);
    return true;
@@ -176,43 +173,38 @@ bool RequestImpl::GetCredentials(std::string& user, std::string& password) {
 
 void ConnectionImpl::Start() {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_state != State::Closed) {
+   if (_state != State::Closed)
       AwaitRequest();
-   }
 }
 
 void ConnectionImpl::CheckDeadline(long long now) {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (now >= _inputDeadline || now >= _outputDeadline) {
+   if (now >= _inputDeadline || now >= _outputDeadline)
       Close();
-   } else if (_state == State::AwaitingRequest && _input.size() == 0) {
+   else if (_state == State::AwaitingRequest && _input.size() == 0)
       _input.shrink_to_fit();  // idle connections need no buffer
-   }
 }
 
 void ConnectionImpl::Retire() {
    std::lock_guard<std::mutex> lock(_mutex);
    _retired = true;
-   if (_state == State::AwaitingRequest) {
+   if (_state == State::AwaitingRequest)
       Close();
-   }
 }
 
 void ConnectionImpl::AwaitRequest() {
    _state = State::AwaitingRequest;
    _request = nullptr;
    _answerComplete = false;
-   if (_input.size() > 0) {
+   if (_input.size() > 0)
       ParseHead();
-   } else {
+   else
       WaitForInput(_owner->GetPatience().idle);
-   }
 }
 
 void ConnectionImpl::ParseHead() {
-   if (!_request) {
+   if (!_request)
       _request = new RequestImpl(this);
-   }
    switch (_request->parser.ParseHead(_input)) {
       case RequestParser::Outcome::NeedsMore: return WaitForInput(_owner->GetPatience().stalled);
       case RequestParser::Outcome::Malformed: return Refuse("400 Bad Request");
@@ -224,14 +216,12 @@ void ConnectionImpl::ParseHead() {
 void ConnectionImpl::Dispatch() {
    const RequestParser& parser = _request->parser;
    Operation operation = FindOperation(parser.GetVerb());
-   if (!operation) {
+   if (!operation)
       return Refuse("501 Not Implemented");
-   }
    Ref<RequestHandler> handler;
    _owner->GetHandler(handler);
-   if (!handler) {
+   if (!handler)
       return Close();
-   }
    _state = State::Answering;
    _inputDeadline = NEVER;
    Ref<Response> response;
@@ -259,25 +249,21 @@ int ConnectionImpl::TryRead(RequestImpl* request, char* buffer, int length) {
 }
 
 int ConnectionImpl::TryReadNoLock(RequestImpl* request, char* buffer, int length) {
-   if (request != _request) {
+   if (request != _request)
       throw Exception("The request is over: it was answered, or its client is gone");
-   }
    int count = request->parser.ReadBody(_input, buffer, length);
-   if (count == 0 && length > 0 && _inputEnded) {
+   if (count == 0 && length > 0 && _inputEnded)
       throw Exception("The client hung up in the middle of its request");
-   }
    return count;
 }
 
 int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
-   if (length <= 0) {
+   if (length <= 0)
       return 0;
-   }
    std::unique_lock<std::mutex> lock(_mutex);
    while (true) {
-      if (int count = TryReadNoLock(request, buffer, length)) {
+      if (int count = TryReadNoLock(request, buffer, length))
          return count;
-      }
       AwaitBody();
       _changed.wait(lock, [this, request] { return !_awaitsBody || request != _request; });
    }
@@ -286,17 +272,15 @@ int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
 void ConnectionImpl::WhenReadable(RequestImpl* request, const Functor<void>& work) {
    std::lock_guard<std::mutex> lock(_mutex);
    _reader = work;
-   if (request != _request || _inputEnded) {
+   if (request != _request || _inputEnded)
       WakeReader();
-   } else {
+   else
       AwaitBody();
-   }
 }
 
 void ConnectionImpl::AwaitBody() {
-   if (_request->parser.TakeContinue()) {
+   if (_request->parser.TakeContinue())
       SendNoLock("HTTP/1.1 100 Continue\r\n\r\n");
-   }
    if (_state != State::Closed) {
       _awaitsBody = true;
       WaitForInput(_owner->GetPatience().stalled);
@@ -305,9 +289,8 @@ void ConnectionImpl::AwaitBody() {
 
 void ConnectionImpl::WakeReader() {
    _awaitsBody = false;
-   if (_reader.IsSet()) {
+   if (_reader.IsSet())
       QueuePoolWork(std::move(_reader));
-   }
    _changed.notify_all();
 }
 
@@ -347,16 +330,14 @@ void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
 void ConnectionImpl::WaitForRoom() {
    std::unique_lock<std::mutex> lock(_mutex);
    _changed.wait(lock, [this] { return _unsent <= MOST_UNSENT || _state == State::Closed; });
-   if (_state == State::Closed) {
+   if (_state == State::Closed)
       throw Exception("The client is gone, or takes nothing any more");
-   }
 }
 
 void ConnectionImpl::BreakOff(bool endsWithConnection) {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::Closed) {
+   if (_state == State::Closed)
       return;
-   }
    if (endsWithConnection) {
       // An ordinary close would pass for the end of the answer; this one resets the connection.
       const linger atOnce = {1, 0};
@@ -370,9 +351,8 @@ void ConnectionImpl::BreakOff(bool endsWithConnection) {
 
 void ConnectionImpl::Flush() {
    while (!_output.empty()) {
-      if (_awaitsOutput) {
+      if (_awaitsOutput)
          return;
-      }
       iovec pieces[8];
       msghdr message = {};
       message.msg_iov = pieces;
@@ -380,23 +360,20 @@ void ConnectionImpl::Flush() {
       for (std::string& piece : _output) {
          pieces[message.msg_iovlen++] = {&piece[skipped], piece.size() - skipped};
          skipped = 0;
-         if (message.msg_iovlen == std::size(pieces)) {
+         if (message.msg_iovlen == std::size(pieces))
             break;
-         }
       }
       const ssize_t count = sendmsg(_socket.native_handle(), &message, MSG_NOSIGNAL | MSG_DONTWAIT);
-      if (count >= 0) {
+      if (count >= 0)
          DropSent(count);
-      } else if (errno == EAGAIN) {
+      else if (errno == EAGAIN)
          WaitForOutput();
-      } else if (errno != EINTR) {
+      else if (errno != EINTR)
          return Close();
-      }
    }
    _outputDeadline = NEVER;
-   if (_answerComplete) {
+   if (_answerComplete)
       Proceed();
-   }
 }
 
 void ConnectionImpl::DropSent(std::size_t count) {
@@ -409,12 +386,10 @@ void ConnectionImpl::DropSent(std::size_t count) {
 }
 
 void ConnectionImpl::Proceed() {
-   if (_reuse && !_retired && !_inputEnded) {
+   if (_reuse && !_retired && !_inputEnded)
       return AwaitRequest();
-   }
-   if (_inputEnded) {
+   if (_inputEnded)
       return Close();
-   }
    // Closing at once would reset the connection if the client is still sending, and take the answer from it.
    shutdown(_socket.native_handle(), SHUT_WR);
    _state = State::Lingering;
@@ -425,9 +400,8 @@ void ConnectionImpl::Proceed() {
 }
 
 void ConnectionImpl::Close() {
-   if (_state == State::Closed) {
+   if (_state == State::Closed)
       return;
-   }
    _state = State::Closed;
    boost::system::error_code ignored;
    _socket.close(ignored);
@@ -445,32 +419,28 @@ void ConnectionImpl::WaitForInput(long long patience) {
 }
 
 void ConnectionImpl::ListenForInput() {
-   if (_listens) {
+   if (_listens)
       return;
-   }
    _listens = true;
    _socket.async_wait(_socket.wait_read, [self = Ref<ConnectionImpl>(this)](auto) { self->OnInput(); });
 }
 
 void ConnectionImpl::OnInput() {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::Closed) {
+   if (_state == State::Closed)
       return;
-   }
    _listens = false;
-   if (_state == State::Answering && !_awaitsBody) {
+   if (_state == State::Answering && !_awaitsBody)
       return;  // it is read when somebody wants it
-   }
    Receive();
    switch (_state) {
       case State::AwaitingRequest:
-         if (!_inputEnded) {
+         if (!_inputEnded)
             ParseHead();
-         } else if (_request) {
+         else if (_request)
             Refuse("400 Bad Request");
-         } else {
+         else
             Close();
-         }
          break;
       case State::Answering:
          _inputDeadline = NEVER;
@@ -488,11 +458,10 @@ void ConnectionImpl::Receive() {
    const std::size_t wanted = _state == State::AwaitingRequest ? 8 * 1024 : 64 * 1024;
    const auto room = _input.prepare(wanted);
    const ssize_t count = recv(_socket.native_handle(), room.data(), room.size(), MSG_DONTWAIT);
-   if (count > 0) {
+   if (count > 0)
       _input.commit(count);
-   } else {
+   else
       _inputEnded = count == 0 || (errno != EAGAIN && errno != EINTR);
-   }
 }
 
 void ConnectionImpl::WaitForOutput() {
@@ -503,9 +472,8 @@ void ConnectionImpl::WaitForOutput() {
 
 void ConnectionImpl::OnOutput() {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::Closed) {
+   if (_state == State::Closed)
       return;
-   }
    _awaitsOutput = false;
    Flush();
    _changed.notify_all();

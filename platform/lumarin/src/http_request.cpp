@@ -35,13 +35,10 @@ RequestParser::Outcome RequestParser::ParseHead(Input& input) {
       input.consume(count);
       _headSize += count;
       const bool needsMore = error == beast::http::error::need_more;
-      if (error == beast::http::error::header_limit ||
-          _headSize + (needsMore ? input.size() : 0) > MOST_HEAD) {
+      if (error == beast::http::error::header_limit || _headSize + (needsMore ? input.size() : 0) > MOST_HEAD)
          return Outcome::TooLarge;
-      }
-      if (error) {
+      if (error)
          return needsMore ? Outcome::NeedsMore : Outcome::Malformed;
-      }
    }
    // A body in an unknown coding has no end that we could find, and would be taken for the next request.
    std::string coding;
@@ -56,15 +53,12 @@ int RequestParser::ReadBody(Input& input, char* buffer, int length) {
    while (!is_done() && input.size() > 0) {
       Error error;
       input.consume(put(input.data(), error));
-      if (error == beast::http::error::need_buffer) {
+      if (error == beast::http::error::need_buffer)
          break;
-      }
-      if (error == beast::http::error::need_more && input.size() <= MOST_HEAD) {
+      if (error == beast::http::error::need_more && input.size() <= MOST_HEAD)
          break;
-      }
-      if (error) {
+      if (error)
          throw MalformedHeaderException("The body of the request is malformed: " + error.message());
-      }
    }
    int count = length - static_cast<int>(_room);
    return count == 0 && is_done() ? -1 : count;
@@ -84,18 +78,15 @@ bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
    std::string joined;
    for (const Header& header : _headers) {
       const char* const text = &_headerText[header.begin];
-      if (!beast::iequals(Text(text, header.nameLength), name)) {
+      if (!beast::iequals(Text(text, header.nameLength), name))
          continue;
-      }
-      if (found) {
+      if (found)
          joined += ',';
-      }
       joined.append(text + header.nameLength, header.valueLength);
       found = true;
    }
-   if (found) {
+   if (found)
       out = std::move(joined);
-   }
    return found;
 }
 
@@ -107,9 +98,8 @@ void RequestParser::on_request_impl(beast::http::verb verb, Text, Text target, i
 
 void RequestParser::on_field_impl(beast::http::field, Text name, Text value, Error&) {
    // What follows the chunks of a body is no part of the head, which others may be reading by now.
-   if (_headComplete) {
+   if (_headComplete)
       return;
-   }
    _headers.push_back({_headerText.size(), name.size(), value.size()});
    _headerText.append(name.data(), name.size()).append(value.data(), value.size());
 }

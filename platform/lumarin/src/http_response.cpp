@@ -15,9 +15,8 @@ namespace {
 const std::size_t MOST_HELD_BACK = 64 * 1024;
 
 void CheckHeaderText(const std::string& text) {
-   if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos) {
+   if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos)
       throw InvalidArgumentException("a header cannot hold line breaks: " + URLEncode(text));
-   }
 }
 
 std::string ToHex(std::size_t value) {
@@ -88,9 +87,8 @@ private:
 
 void ResponseImpl::SetHeader(const std::string& name, const std::string& value) {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_complete) {
+   if (_complete)
       return;
-   }
    CheckHeaderText(name);
    CheckHeaderText(value);
    const std::string key = StringUtil::ToLower(name);
@@ -98,9 +96,8 @@ void ResponseImpl::SetHeader(const std::string& name, const std::string& value) 
       _contentType = value;
       return;
    }
-   if (key == "connection" || key == "content-length" || key == "transfer-encoding") {
+   if (key == "connection" || key == "content-length" || key == "transfer-encoding")
       return;  // the service itself says how long the message is and what becomes of the connection
-   }
    if (key != "set-cookie") {
       for (auto& header : _headers) {
          if (StringUtil::ToLower(header.first) == key) {
@@ -115,9 +112,8 @@ void ResponseImpl::SetHeader(const std::string& name, const std::string& value) 
 void ResponseImpl::RequestAuthentication(const std::string& realm) {
    std::string quoted;
    for (char c : realm) {
-      if (c == '"' || c == '\\') {
+      if (c == '"' || c == '\\')
          quoted += '\\';
-      }
       quoted += c;
    }
    CompleteWith(ResponseCode::Unauthorized, std::string(), "WWW-Authenticate",
@@ -148,21 +144,18 @@ void ResponseImpl::SetStatus(const ResponseCode::Info& code) {
 void ResponseImpl::HoldUntilComplete(Object* object) {
    Ref<Object> held(object);
    std::lock_guard<std::mutex> lock(_mutex);
-   if (!_complete) {
+   if (!_complete)
       _held.push_back(std::move(held));
-   }
 }
 
 void ResponseImpl::Write(const char* data, int length) {
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (_complete || length <= 0) {
+      if (_complete || length <= 0)
          return;
-      }
       _text.append(data, length);
-      if (_text.size() <= MOST_HELD_BACK) {
+      if (_text.size() <= MOST_HELD_BACK)
          return;
-      }
       SendHeldBack();
    }
    _connection->WaitForRoom();
@@ -181,15 +174,13 @@ void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& bo
                                 const std::string& headerValue) {
    RefVector<Object> held;  // released after the lock
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_complete) {
+   if (_complete)
       return;
-   }
    CheckHeaderText(code.reason);
    CheckHeaderText(headerValue);
    _status = code;
-   if (headerName) {
+   if (headerName)
       _headers.emplace_back(headerName, headerValue);
-   }
    Complete(std::move(body));
    held.swap(_held);
 }
@@ -200,14 +191,12 @@ bool ResponseImpl::HasBody() const {
 
 void ResponseImpl::Complete(std::string&& body) {
    _complete = true;
-   if (_headSent && _status.code != _sentStatus) {
+   if (_headSent && _status.code != _sentStatus)
       return _connection->BreakOff(_framing == Framing::Connection);
-   }
-   if (_text.empty()) {
+   if (_text.empty())
       _text = std::move(body);
-   } else {
+   else
       _text += body;
-   }
    if (!_headSent) {
       std::string head = ComposeHead(Framing::Length);
       _connection->SendLast(std::move(head), HasBody() ? std::move(_text) : std::string());
@@ -251,28 +240,24 @@ std::string ResponseImpl::ComposeHead(Framing framing) {
       .append(" ")
       .append(_status.reason)
       .append("\r\n");
-   for (const auto& header : _headers) {
+   for (const auto& header : _headers)
       add(header.first, header.second);
-   }
-   if (!_contentType.empty()) {
+   if (!_contentType.empty())
       add("Content-Type", _contentType);
-   } else if (HasBody() && !_text.empty()) {
+   else if (HasBody() && !_text.empty())
       add("Content-Type", "text/html; charset=utf-8");
-   }
 
-   if (framing == Framing::Chunks) {
+   if (framing == Framing::Chunks)
       add("Transfer-Encoding", "chunked");
-   } else if (!HasBody() && _statedLength >= 0) {
+   else if (!HasBody() && _statedLength >= 0)
       add("Content-Length", std::to_string(_statedLength));
-   } else if (framing == Framing::Length && (HasBody() || _form.isHead)) {
+   else if (framing == Framing::Length && (HasBody() || _form.isHead))
       add("Content-Length", std::to_string(_text.size() + _droppedText));
-   }
 
-   if (!_connection->DecideReuse(framing != Framing::Connection)) {
+   if (!_connection->DecideReuse(framing != Framing::Connection))
       add("Connection", "close");
-   } else if (_form.isOldVersion) {
+   else if (_form.isOldVersion)
       add("Connection", "keep-alive");
-   }
    return head += "\r\n";
 }
 

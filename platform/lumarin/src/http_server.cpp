@@ -47,9 +47,8 @@ FileDescriptor Bind(const SocketAddress& address) {
    FileDescriptor socket(::socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
    const int on = 1;
    setsockopt(socket.Get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-   if (!socket.IsOpen() || bind(socket.Get(), address.Get(), address.length) != 0) {
+   if (!socket.IsOpen() || bind(socket.Get(), address.Get(), address.length) != 0)
       return FileDescriptor();
-   }
    return socket;
 }
 
@@ -65,17 +64,15 @@ public:
       addrinfo* found = nullptr;
       const int error = getaddrinfo(address.empty() ? nullptr : address.c_str(), std::to_string(port).c_str(),
                                     &hints, &found);
-      if (error != 0) {
+      if (error != 0)
          Fail(gai_strerror(error));
-      }
       std::memcpy(&_address.storage, found->ai_addr, found->ai_addrlen);
       _address.length = found->ai_addrlen;
       freeaddrinfo(found);
 
       _reserved = Bind(_address);
-      if (!_reserved.IsOpen()) {
+      if (!_reserved.IsOpen())
          Fail(std::strerror(errno));
-      }
       getsockname(_reserved.Get(), _address.Get(), &_address.length);
    }
 
@@ -83,9 +80,8 @@ public:
 
    FileDescriptor Listen() const {
       FileDescriptor socket = Bind(_address);
-      if (!socket.IsOpen() || listen(socket.Get(), SOMAXCONN) != 0) {
+      if (!socket.IsOpen() || listen(socket.Get(), SOMAXCONN) != 0)
          Fail(std::strerror(errno));
-      }
       return socket;
    }
 
@@ -193,13 +189,11 @@ void Server::Stop() {
          _listener->close();
          _listener = nullptr;
       }
-      for (auto& entry : _connections) {
+      for (auto& entry : _connections)
          connections.push_back(entry.second);
-      }
    }
-   for (Connection* connection : connections) {
+   for (Connection* connection : connections)
       connection->Retire();
-   }
 }
 
 void Server::GetHandler(Ref<RequestHandler>& out) {
@@ -215,9 +209,8 @@ void Server::Forget(Connection* connection) {
 void Server::AwaitClients() {
    _listener->async_wait(_listener->wait_read, [self = Ref<Server>(this), listener = _listener](
                                                   const boost::system::error_code& error) {
-      if (!error) {
+      if (!error)
          self->OnClients(listener.get());
-      }
    });
 }
 
@@ -225,18 +218,15 @@ void Server::OnClients(const Listener* listener) {
    RefVector<Connection> accepted;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (listener != _listener.get()) {
+      if (listener != _listener.get())
          return;
-      }
       Accept(accepted);
-      if (!_outOfDescriptors) {
+      if (!_outOfDescriptors)
          AwaitClients();
-      }
       AwaitTick();
    }
-   for (Connection* connection : accepted) {
+   for (Connection* connection : accepted)
       connection->Start();
-   }
 }
 
 void Server::Accept(RefVector<Connection>& accepted) {
@@ -259,9 +249,8 @@ void Server::Accept(RefVector<Connection>& accepted) {
 }
 
 void Server::AwaitTick() {
-   if (_ticking) {
+   if (_ticking)
       return;
-   }
    _ticking = true;
    _clock.expires_after(TICK);
    _clock.async_wait([self = Ref<Server>(this)](const boost::system::error_code&) { self->OnTick(); });
@@ -276,17 +265,14 @@ void Server::OnTick() {
          _outOfDescriptors = false;
          AwaitClients();
       }
-      for (auto& entry : _connections) {
+      for (auto& entry : _connections)
          connections.push_back(entry.second);
-      }
-      if (!connections.empty()) {
+      if (!connections.empty())
          AwaitTick();
-      }
    }
    const long long now = System::GetMonotonicTime();
-   for (Connection* connection : connections) {
+   for (Connection* connection : connections)
       connection->CheckDeadline(now);
-   }
 }
 
 class HttpSvcImpl : public virtual HttpSvc, public ObjectImpl {

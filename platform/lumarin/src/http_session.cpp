@@ -80,9 +80,8 @@ void CookieSession::CloseSession() {
 Ref<CookieSession> SessionTable::Enter(const std::string& secret) {
    std::lock_guard<std::mutex> lock(_mutex);
    auto entry = _sessions.find(secret);
-   if (entry == _sessions.end()) {
+   if (entry == _sessions.end())
       return nullptr;
-   }
    CookieSession* session = entry->second;
    Pin(session);
    ++session->requests;
@@ -95,20 +94,18 @@ bool SessionTable::Add(CookieSession* session) {
       std::lock_guard<std::mutex> lock(_mutex);
       if (_sessions.size() >= MOST_SESSIONS) {
          evicted = RemoveLongestIdle();
-         if (!evicted) {
+         if (!evicted)
             return false;
-         }
       }
       session->requests = 1;
       session->isOpen = true;
       _sessions.emplace(session->secret, session);
       ScheduleSweep();
    }
-   if (evicted && evicted->HasNobodyToTell()) {
+   if (evicted && evicted->HasNobodyToTell())
       evicted->CloseSession();
-   } else if (evicted) {
+   else if (evicted)
       QueuePoolWork([evicted] { evicted->CloseSession(); });
-   }
    return true;
 }
 
@@ -142,9 +139,8 @@ Ref<CookieSession> SessionTable::RemoveNoLock(CookieSession* session) {
 Ref<CookieSession> SessionTable::RemoveLongestIdle() {
    while (!_evictable.empty()) {
       CookieSession* session = _evictable.front();
-      if (session->IsAnonymous()) {
+      if (session->IsAnonymous())
          return RemoveNoLock(session);
-      }
       Pin(session);  // somebody has logged in since
    }
    return nullptr;
@@ -171,22 +167,17 @@ void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      for (auto& entry : _sessions) {
-         if (entry.second->IsIdleSince(limit)) {
+      for (auto& entry : _sessions)
+         if (entry.second->IsIdleSince(limit))
             expired.push_back(entry.second);
-         }
-      }
-      for (CookieSession* session : expired) {
+      for (CookieSession* session : expired)
          RemoveNoLock(session);  // no request may enter it any more
-      }
       _sweepScheduled = false;
-      if (!_sessions.empty()) {
+      if (!_sessions.empty())
          ScheduleSweep();
-      }
    }
-   for (CookieSession* session : expired) {
+   for (CookieSession* session : expired)
       session->CloseSession();
-   }
 }
 
 // A request under way, as seen from its session: the response holds it until it is complete.
@@ -209,9 +200,8 @@ Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
       const std::size_t end = std::min(cookies.find_first_of(";,", begin), cookies.size());
       const std::size_t value = begin + name.size() + 1;
       if (value <= end && cookies.compare(begin, name.size(), name) == 0 && cookies[value - 1] == '=') {
-         if (Ref<CookieSession> session = Table().Enter(cookies.substr(value, end - value))) {
+         if (Ref<CookieSession> session = Table().Enter(cookies.substr(value, end - value)))
             return session;
-         }
       }
       begin = end + 1;
    }
@@ -224,9 +214,8 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
-      if (!Table().Add(session)) {
+      if (!Table().Add(session))
          return noRoom;
-      }
       if (auto* served = dynamic_cast<ServerRequest*>(request)) {
          Ref<System::BindingInfo> peer, own;
          served->GetEnds(peer, own);
@@ -238,9 +227,8 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
       result = made;
    }
    Ref<Visit> visit(new Visit(session));
-   if (auto* served = dynamic_cast<ServerResponse*>(response)) {
+   if (auto* served = dynamic_cast<ServerResponse*>(response))
       served->HoldUntilComplete(visit);
-   }
    out = session.Get();
    return result;
 }

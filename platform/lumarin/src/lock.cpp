@@ -56,9 +56,8 @@ namespace {
 struct OwnHolds {
    explicit OwnHolds(const void* lock) : all(GetThreadRecord().lockHolds) {
       for (std::size_t i = 0; i < all.size(); ++i) {
-         if (all[i].lock != lock) {
+         if (all[i].lock != lock)
             continue;
-         }
          latest = i;
          if (all[i].isWrite) {
             latestWrite = i;
@@ -85,9 +84,8 @@ RWLockableObjectImpl::RWLockableObjectImpl(const RWLockableObjectImpl& other)
 void RWLockableObjectImpl::ReadLock() {
    const OwnHolds own(this);
    own.all.push_back({this, false});
-   if (own.reads + own.writes == 0) {
+   if (own.reads + own.writes == 0)
       _lock.LockShared();
-   }
 }
 
 void RWLockableObjectImpl::WriteLock() {
@@ -95,32 +93,28 @@ void RWLockableObjectImpl::WriteLock() {
    // A reader would wait for itself.
    LUMARIN_ASSERT(own.writes > 0 || own.reads == 0, "!IsReadLocked()", SOURCE);
    own.all.push_back({this, true});
-   if (own.writes == 0) {
+   if (own.writes == 0)
       _lock.LockExclusive();
-   }
 }
 
 void RWLockableObjectImpl::Unlock() {
    const OwnHolds own(this);
    LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", SOURCE);
    const bool endsWriting = own.writes == 1 && own.all[own.latest].isWrite;
-   if (endsWriting) {
+   if (endsWriting)
       NotifyBeforeRelease();
-   }
    own.all.erase(own.all.begin() + own.latest);
-   if (endsWriting) {
+   if (endsWriting)
       own.reads > 0 ? _lock.Downgrade() : _lock.UnlockExclusive();
-   } else if (own.writes == 0 && own.reads == 1) {
+   else if (own.writes == 0 && own.reads == 1)
       _lock.UnlockShared();
-   }
 }
 
 bool RWLockableObjectImpl::UpgradeReadLock() {
    const OwnHolds own(this);
    LUMARIN_ASSERT(own.reads + own.writes > 0, "!IsUnlocked()", SOURCE);
-   if (own.writes == 0 && !_lock.Upgrade()) {
+   if (own.writes == 0 && !_lock.Upgrade())
       return false;
-   }
    own.all[own.latest].isWrite = true;
    return true;
 }
@@ -128,13 +122,11 @@ bool RWLockableObjectImpl::UpgradeReadLock() {
 void RWLockableObjectImpl::DowngradeWriteLock() {
    const OwnHolds own(this);
    LUMARIN_ASSERT(own.writes > 0, "IsWriteLocked()", SOURCE);
-   if (own.writes == 1) {
+   if (own.writes == 1)
       NotifyBeforeRelease();
-   }
    own.all[own.latestWrite].isWrite = false;
-   if (own.writes == 1) {
+   if (own.writes == 1)
       _lock.Downgrade();
-   }
 }
 
 bool RWLockableObjectImpl::IsReadLocked() const {

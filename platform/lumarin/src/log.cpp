@@ -38,9 +38,8 @@ Ref<InstalledSink> GetSink() {
 
 // A fatal stop has written its line to standard error already.
 void LogFatalStop(const std::string& line) {
-   if (const Ref<InstalledSink> sink = GetSink()) {
+   if (const Ref<InstalledSink> sink = GetSink())
       sink->call(Logger::Dump, GetDefaultLogger()->GetName(), line);
-   }
 }
 
 }  // namespace
@@ -85,11 +84,10 @@ void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, Mes
                  MessageFormatter::Arg h, MessageFormatter::Arg i) {
    const auto write = [&] {
       const std::string text = MessageFormatter::ASPrint(format, a, b, c, d, e, f, g, h, i);
-      if (const Ref<InstalledSink> sink = GetSink()) {
+      if (const Ref<InstalledSink> sink = GetSink())
          sink->call(level, logger->GetName(), text);
-      } else {
+      else
          WriteStandardLog(level, logger->GetName(), GetLogContext("opID"), text);
-      }
    };
    ContainExceptions(write, [](const char*) {});
 }

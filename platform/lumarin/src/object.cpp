@@ -22,15 +22,13 @@ std::string GetClassName(const std::type_info& type) {
 }  // namespace
 
 void ObjectImpl::IncRef() const {
-   if (_refCount.fetch_add(1, std::memory_order_relaxed) == 0) {
+   if (_refCount.fetch_add(1, std::memory_order_relaxed) == 0)
       FirstIncRef();
-   }
 }
 
 void ObjectImpl::DecRef() const {
-   if (_refCount.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+   if (_refCount.fetch_sub(1, std::memory_order_acq_rel) == 1)
       FinalDecRef();
-   }
 }
 
 std::string ObjectImpl::ToString() const {
@@ -51,11 +49,9 @@ void ObjectImpl::FinalDecRef() const {
 
 bool ObjectImpl::TryIncRef() const {
    int count = GetRefCount();
-   while (count != 0) {
-      if (_refCount.compare_exchange_weak(count, count + 1, std::memory_order_relaxed)) {
+   while (count != 0)
+      if (_refCount.compare_exchange_weak(count, count + 1, std::memory_order_relaxed))
          return true;
-      }
-   }
    return false;
 }
 

@@ -50,14 +50,12 @@ private:
    class WholeLock {
    public:
       explicit WholeLock(Locks& locks) : _locks(locks) {
-         for (Lock& lock : _locks) {
+         for (Lock& lock : _locks)
             lock.mutex.lock();
-         }
       }
       ~WholeLock() {
-         for (Lock& lock : _locks) {
+         for (Lock& lock : _locks)
             lock.mutex.unlock();
-         }
       }
 
    private:

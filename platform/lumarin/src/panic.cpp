@@ -20,18 +20,16 @@ void WriteLine(std::string line) {
 }
 
 void LogLine(const std::string& line) {
-   if (const PanicLogHook hook = panicLogHook) {
+   if (const PanicLogHook hook = panicLogHook)
       hook(line);
-   }
 }
 
 void WriteThreadState() {
    if (const PanicStateHook hook = panicStateHook) {
       std::vector<std::string> labels;
       hook(labels);
-      for (const std::string& label : labels) {
+      for (const std::string& label : labels)
          WriteLine("   while: " + label);
-      }
    }
 }
 

@@ -19,9 +19,8 @@ public:
    void ReadAll(Reader* stream) {
       std::vector<char> buffer(65536);
       int count;
-      while ((count = stream->Read(buffer.data(), buffer.size())) >= 0) {
+      while ((count = stream->Read(buffer.data(), buffer.size())) >= 0)
          Keep(buffer.data(), count);
-      }
       stream->Close();
    }
    void End() {
@@ -45,9 +44,8 @@ private:
    void Keep(const char* data, int length) {
       const std::lock_guard<std::mutex> lock(_lock);
       _data.append(data, length);
-      if (_data.size() / 2 >= _keepLast) {
+      if (_data.size() / 2 >= _keepLast)
          _data.erase(0, _data.size() - _keepLast);
-      }
    }
 
    const std::size_t _keepLast;
@@ -66,9 +64,8 @@ public:
       });
    }
    ~ReadStreamSinkImpl() override {
-      if (!_kept->WaitDone(0)) {
+      if (!_kept->WaitDone(0))
          CallForeign("Error closing a stream: %1", [this] { _stream->Close(); });
-      }
    }
 
    bool WaitDone(long long timeout) override { return _kept->WaitDone(timeout); }

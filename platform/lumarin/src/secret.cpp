@@ -8,9 +8,8 @@ namespace Lumarin {
 
 std::string MakeSecret() {
    unsigned char bytes[16];
-   if (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) {
+   if (getrandom(bytes, sizeof bytes, 0) != sizeof bytes)
       PanicExit("The system gives no random numbers");
-   }
 
    static const char digits[] = "0123456789abcdef";
    std::string text;

@@ -22,9 +22,8 @@ public:
 
    bool RemoveSession(const std::string& id) override {
       Ref<Session> session = Take(id);
-      if (!session) {
+      if (!session)
          return false;
-      }
       QueuePoolWork([session] { session->CloseSession(); });
       return true;
    }
@@ -34,9 +33,8 @@ public:
       {
          std::lock_guard<std::mutex> lock(_mutex);
          auto entry = _sessions.find(id);
-         if (entry == _sessions.end()) {
+         if (entry == _sessions.end())
             return false;
-         }
          found = entry->second;
       }
       out = std::move(found);
@@ -47,9 +45,8 @@ public:
    Ref<Session> Take(const std::string& id) {
       std::lock_guard<std::mutex> lock(_mutex);
       auto entry = _sessions.find(id);
-      if (entry == _sessions.end()) {
+      if (entry == _sessions.end())
          return nullptr;
-      }
       Ref<Session> session = std::move(entry->second);
       _sessions.erase(entry);
       return session;
@@ -140,20 +137,17 @@ void SessionMixin::GetBindingInfo(const std::type_info& kind, Ref<System::Bindin
    Binding found{&kind, nullptr, nullptr};
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      for (const Binding& binding : _bindings) {
-         if (*binding.kind == kind) {
+      for (const Binding& binding : _bindings)
+         if (*binding.kind == kind)
             found = binding;
-         }
-      }
    }
    first = std::move(found.first);
    second = std::move(found.second);
 }
 
 void SessionMixin::AddBindingInfo(System::BindingInfo* first, System::BindingInfo* second) {
-   if (!first) {
+   if (!first)
       return;
-   }
    Binding added{&first->GetKind(), first, second};
    std::lock_guard<std::mutex> lock(_mutex);
    for (Binding& binding : _bindings) {
@@ -180,9 +174,8 @@ void SessionMixin::SetAuthData(SessionAuthData* data) {
    std::swap(_authData, previous);
    bool tooLate = _closed;
    lock.unlock();
-   if (tooLate && data) {
+   if (tooLate && data)
       TellClosed(data);
-   }
 }
 
 void SessionMixin::LookupObject(const std::string& key, Ref<Object>& out) {
@@ -190,21 +183,18 @@ void SessionMixin::LookupObject(const std::string& key, Ref<Object>& out) {
    {
       std::lock_guard<std::mutex> lock(_mutex);
       auto entry = _objects.find(key);
-      if (entry != _objects.end()) {
+      if (entry != _objects.end())
          found = entry->second.Get();
-      }
    }
    out = std::move(found);
 }
 
 void SessionMixin::SetObject(const std::string& key, SessionObject* object) {
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_closed) {
+   if (_closed)
       throw InvalidStateException();
-   }
-   if (!_objects.emplace(key, object).second) {
+   if (!_objects.emplace(key, object).second)
       throw AlreadyExistsException(key);
-   }
 }
 
 void SessionMixin::UpdateLastActive() {
@@ -231,20 +221,17 @@ void SessionMixin::CloseSession() {
    Ref<SessionAuthData> authData;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (_closed) {
+      if (_closed)
          return;
-      }
       _closed = true;
       objects = _objects;
       authData = _authData;
    }
    Manager()->Take(_id);
-   for (auto& entry : objects) {
+   for (auto& entry : objects)
       TellClosed(entry.second.Get());
-   }
-   if (authData) {
+   if (authData)
       TellClosed(authData.Get());
-   }
 }
 
 void SessionMixin::GetStats(PerfCounter::LwStatsBuilder& builder) {
@@ -253,9 +240,8 @@ void SessionMixin::GetStats(PerfCounter::LwStatsBuilder& builder) {
       std::lock_guard<std::mutex> lock(_mutex);
       objects = _objects;
    }
-   for (auto& entry : objects) {
+   for (auto& entry : objects)
       entry.second->GetStats(builder);
-   }
 }
 
 SessionManager* GetSessionManager() {

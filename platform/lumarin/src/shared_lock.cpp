@@ -36,9 +36,8 @@ WaitingRoom& GetRoom(const void* sharedLock) {
 template<class F>
 bool SpinUntil(const F& isDone) {
    for (int i = 0; i < 50; ++i) {
-      if (isDone()) {
+      if (isDone())
          return true;
-      }
       __builtin_ia32_pause();
    }
    return false;
@@ -47,28 +46,23 @@ bool SpinUntil(const F& isDone) {
 }  // namespace
 
 void SharedLock::LockShared() {
-   if (SpinUntil([this] { return TryLockShared(); })) {
+   if (SpinUntil([this] { return TryLockShared(); }))
       return;
-   }
    WaitingRoom& room = GetRoom(this);
    std::unique_lock<std::mutex> lock(room.lock);
-   if (_waitingReaders++ == 0) {
+   if (_waitingReaders++ == 0)
       _state.fetch_or(F_WAITING_READERS);
-   }
    const unsigned turn = _turn;
    room.readersMayEnter.wait(lock, [&] { return _turn != turn || TryLockShared(); });
-   if (_turn == turn && --_waitingReaders == 0) {
+   if (_turn == turn && --_waitingReaders == 0)
       _state.fetch_and(~F_WAITING_READERS);
-   }
 }
 
 bool SharedLock::TryLockShared() {
    unsigned state = _state.load(std::memory_order_relaxed);
-   while (!(state & (F_WRITER | F_UPGRADER))) {
-      if (_state.compare_exchange_weak(state, state + 1, std::memory_order_acquire)) {
+   while (!(state & (F_WRITER | F_UPGRADER)))
+      if (_state.compare_exchange_weak(state, state + 1, std::memory_order_acquire))
          return true;
-      }
-   }
    return false;
 }
 
@@ -102,9 +96,8 @@ void SharedLock::UnlockExclusive() {
 }
 
 bool SharedLock::Upgrade() {
-   if (_state.fetch_or(F_UPGRADER, std::memory_order_acquire) & F_UPGRADER) {
+   if (_state.fetch_or(F_UPGRADER, std::memory_order_acquire) & F_UPGRADER)
       return false;
-   }
    WaitForReaders(1);
    return true;
 }

@@ -32,21 +32,18 @@ EnvelopeReply::EnvelopeReply() : _ended(false) {
 }
 
 void EnvelopeReply::Write(const char* data, int length) {
-   if (length > 0 && !_ended.load(std::memory_order_relaxed)) {
+   if (length > 0 && !_ended.load(std::memory_order_relaxed))
       _envelope.append(data, length);
-   }
 }
 
 void EnvelopeReply::BeginFaultReply() {
-   if (!_ended) {
+   if (!_ended)
       _envelope.resize(sizeof ENVELOPE_START - 1);
-   }
 }
 
 void EnvelopeReply::SendFault(int, const std::string& text, const std::string& detail, Object*) {
-   if (_ended) {
+   if (_ended)
       return;
-   }
    BeginFaultReply();
    _envelope += "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
    Xml::WriteText(this, text);
@@ -78,14 +75,12 @@ void ParseSoapBody(Service::Logger*, Reader* reader, Ref<Xml::ElementNode>& call
 
    Xml::ElementNode* envelope = NarrowToType<Xml::Document>(document)->GetRootElement();
    const Xml::QName envelopeName = envelope->GetQName();
-   if (envelopeName.ns != ENVELOPE_NAMESPACE || envelopeName.name != "Envelope") {
+   if (envelopeName.ns != ENVELOPE_NAMESPACE || envelopeName.name != "Envelope")
       throw InvalidArgumentException("the document is no SOAP envelope but \"" + envelopeName.name + "\"");
-   }
    Xml::ElementNode* body = envelope->FindChild(Xml::QName(ENVELOPE_NAMESPACE, "Body"));
    Xml::ElementNode* content = Xml::GetFirstChildElement(body);
-   if (!content) {
+   if (!content)
       throw InvalidArgumentException(body ? "the SOAP body is empty" : "the SOAP envelope has no body");
-   }
    ns = content->GetQName().ns;
    call = content;
    other = document;

@@ -24,9 +24,8 @@ const long long UNLIMITED = std::numeric_limits<long long>::max();
 
 bool GetVariable(const char* name, std::string& out) {
    const char* value = std::getenv(name);
-   if (value) {
+   if (value)
       out = value;
-   }
    return value != nullptr;
 }
 
@@ -56,22 +55,18 @@ private:
 
    // A count, or -1 at the end.
    int Read(char* buffer, int size) {
-      if (_remaining == 0) {
+      if (_remaining == 0)
          return -1;
-      }
       ssize_t count;
       do {
          count = read(STDIN_FILENO, buffer, std::min<long long>(size, _remaining));
       } while (count < 0 && errno == EINTR);
-      if (count < 0) {
+      if (count < 0)
          throw Exception(std::string("Cannot read the request: ") + std::strerror(errno));
-      }
-      if (count == 0 && _remaining != UNLIMITED) {
+      if (count == 0 && _remaining != UNLIMITED)
          throw Exception("The request ends before its stated length");
-      }
-      if (_remaining != UNLIMITED) {
+      if (_remaining != UNLIMITED)
          _remaining -= count;
-      }
       return count > 0 ? count : -1;
    }
 
@@ -93,9 +88,8 @@ protected:
       const std::string head = std::string("Status: ") + (isFault ? "500 Internal Server Error" : "200 OK") +
                                "\r\nContent-Type: text/xml\r\n\r\n";
       if (!WriteFully(STDOUT_FILENO, head.data(), head.size()) ||
-          !WriteFully(STDOUT_FILENO, envelope.data(), envelope.size())) {
+          !WriteFully(STDOUT_FILENO, envelope.data(), envelope.size()))
          LUMARIN_LOG(_logger, Service::Logger::Error, "Cannot write the answer: %1", std::strerror(errno));
-      }
       _written.set_value();
    }
 

@@ -60,13 +60,11 @@ private:
 };
 
 void HttpSoapRequest::ReadBody(char* buffer, int size, const ReadDone& done) {
-   if (size <= 0) {
+   if (size <= 0)
       throw InvalidArgumentException("a read needs room");
-   }
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_read.done.IsSet()) {
+   if (_read.done.IsSet())
       throw Exception("The body is being read already");
-   }
    _read = {buffer, size, done};
    if (!_serving) {
       _serving = true;
@@ -98,9 +96,8 @@ void HttpSoapRequest::ServeReads() {
       } catch (const Exception& failure) {
          error.reset(failure.Clone());
       }
-      if (count == 0 && !error) {
+      if (count == 0 && !error)
          return _request->WhenReadable(MakeFunctor(this, &HttpSoapRequest::ServeReads));
-      }
       {
          std::lock_guard<std::mutex> lock(_mutex);
          read.done = std::move(_read.done);
@@ -114,12 +111,10 @@ class Addresses {
 public:
    Addresses() {}
    explicit Addresses(const std::string& path) : _path(path) {
-      if (!StringUtil::StartsWith(_path, "/")) {
+      if (!StringUtil::StartsWith(_path, "/"))
          _path.insert(0, "/");
-      }
-      while (StringUtil::EndsWith(_path, "/")) {
+      while (StringUtil::EndsWith(_path, "/"))
          _path.pop_back();
-      }
       _limited = !_path.empty();
    }
 
@@ -175,9 +170,8 @@ private:
 };
 
 void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
-   if (!_addresses.Include(request->GetUri())) {
+   if (!_addresses.Include(request->GetUri()))
       return response->SendStatus(Http::ResponseCode::NotFound);
-   }
    Ref<Session> session;
    switch (Http::ResolveSession(request, "halden_soap_session", response, session)) {
       case -1: return response->SendStatus(Http::ResponseCode::ServiceUnavailable);
@@ -189,9 +183,8 @@ void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
 }
 
 void HttpHandler::HandleGet(Http::Request* request, Http::Response* response) {
-   if (!_addresses.IsServiceInfo(request->GetUri())) {
+   if (!_addresses.IsServiceInfo(request->GetUri()))
       return Refuse(request, response);
-   }
    response->SetContentType("text/xml", "utf-8");
    response->SendStatus(Http::ResponseCode::Ok, _serviceInfo);
 }

@@ -29,13 +29,12 @@ void AppendVisible(std::string& line, const std::string& text, const char* lineF
    const char* const digits = "0123456789ABCDEF";
    for (const char c : text) {
       const unsigned char byte = c;
-      if (c == '\n') {
+      if (c == '\n')
          line += lineFeed;
-      } else if (byte < 0x20 || byte == 0x7F) {
+      else if (byte < 0x20 || byte == 0x7F)
          line += {'\\', 'x', digits[byte >> 4], digits[byte & 15]};
-      } else {
+      else
          line += c;
-      }
    }
 }
 

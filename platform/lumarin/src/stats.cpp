@@ -43,9 +43,8 @@ void AccumulatorMap::Find(const std::string& path, Ref<PublishedAccumulator>& ou
    {
       const std::lock_guard<std::mutex> lock(_lock);
       const auto place = _accumulators.find(path);
-      if (place != _accumulators.end()) {
+      if (place != _accumulators.end())
          found = place->second;
-      }
    }
    out = found;
 }
@@ -55,9 +54,8 @@ Ref<PublishedAccumulator> AccumulatorMap::Publish(PublishedAccumulator* added) {
    const Ref<PublishedAccumulator> held(added);
    const std::lock_guard<std::mutex> lock(_lock);
    const auto [place, isNew] = _accumulators.emplace(added->GetPath(), held);
-   if (isNew) {
+   if (isNew)
       added->_isPublished = true;
-   }
    return place->second;
 }
 
@@ -81,9 +79,8 @@ AccumulatorMap* GetPublishedAccumulatorMap() {
 MeterAccumulator::MeterAccumulator(const std::string& name) : PublishedAccumulator(name) {}
 
 void MeterAccumulator::Register() {
-   if (IsPublished() || GetPublishedAccumulatorMap()->Publish(this) != this) {
+   if (IsPublished() || GetPublishedAccumulatorMap()->Publish(this) != this)
       throw AlreadyExistsException(GetPath());
-   }
 }
 
 void MeterAccumulator::Unregister() {

@@ -12,9 +12,8 @@ public:
    StringWriterImpl() { _text.reserve(4096); }
 
    void Write(const char* data, int length) override {
-      if (length > 0) {
+      if (length > 0)
          _text.append(data, length);
-      }
    }
    void Close() override {}
    std::string ToString() const override { return _text; }
@@ -71,9 +70,8 @@ public:
          line.append(begin, lineEnd ? lineEnd - begin : _end - _begin);
          if (lineEnd) {
             _begin += lineEnd - begin + 1;
-            if (!line.empty() && line.back() == '\r') {
+            if (!line.empty() && line.back() == '\r')
                line.pop_back();
-            }
             return true;
          }
          _begin = _end;
@@ -84,9 +82,8 @@ public:
 private:
    bool Fill() {
       int count = 0;
-      while (count == 0) {
+      while (count == 0)
          count = _source->Read(_buffer.data(), _buffer.size());
-      }
       _begin = 0;
       _end = std::max(count, 0);
       return count > 0;

@@ -34,18 +34,16 @@ bool ParseWhole(const std::string& text, T& value) {
    const bool hasPlus = text.size() > 1 && text[0] == '+' && text[1] != '-';
    const char* end = text.data() + text.size();
    const auto result = std::from_chars(text.data() + hasPlus, end, value);
-   if (result.ec == std::errc::invalid_argument || result.ptr != end) {
+   if (result.ec == std::errc::invalid_argument || result.ptr != end)
       throw NumberFormatException(text);
-   }
    return result.ec == std::errc();
 }
 
 template<class T>
 T ParseInteger(const std::string& text) {
    T value = 0;
-   if (!ParseWhole(text, value)) {
+   if (!ParseWhole(text, value))
       throw NumberRangeException(text);
-   }
    return value;
 }
 
@@ -59,17 +57,15 @@ float ReadReal(const char* text, locale_t locale, float) {
 
 template<class T>
 T ParseReal(const std::string& text) {
-   if (text.find('(') != std::string::npos) {  // from_chars takes "nan(...)"
+   if (text.find('(') != std::string::npos)  // from_chars takes "nan(...)"
       throw NumberFormatException(text);
-   }
    T value = 0;
    if (!ParseWhole(text, value)) {
       // from_chars does not tell too large from too small.
       static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);
       value = ReadReal(text.c_str(), locale, value);
-      if (std::isinf(value)) {
+      if (std::isinf(value))
          throw NumberRangeException(text);
-      }
    }
    return value;
 }
@@ -80,16 +76,14 @@ const char BASE64_DIGITS[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwx
 std::array<signed char, 256> MakeBase64Values() {
    std::array<signed char, 256> values;
    values.fill(-1);
-   for (int i = 0; i < 64; ++i) {
+   for (int i = 0; i < 64; ++i)
       values[static_cast<unsigned char>(BASE64_DIGITS[i])] = i;
-   }
    return values;
 }
 
 int GetHexValue(char c) {
-   if (c >= '0' && c <= '9') {
+   if (c >= '0' && c <= '9')
       return c - '0';
-   }
    c = LowerCase(c);
    return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
@@ -143,24 +137,19 @@ void Base64Decode(const std::string& text, std::vector<unsigned char>& out) {
    int digits = 0;   // padding included
    int padding = 0;  // nothing else may follow it
    for (const char c : text) {
-      if (IsWhiteSpace(c)) {
+      if (IsWhiteSpace(c))
          continue;
-      }
       const int value = c == '=' ? 0 : values[static_cast<unsigned char>(c)];
       padding += c == '=';
-      if (value < 0 || (padding > 0 && c != '=')) {
+      if (value < 0 || (padding > 0 && c != '='))
          throw InvalidArgumentException("malformed Base64 text");
-      }
       group = group << 6 | value;
-      if (++digits % 4 == 0) {
-         for (const int shift : {16, 8, 0}) {
+      if (++digits % 4 == 0)
+         for (const int shift : {16, 8, 0})
             bytes.push_back(group >> shift);
-         }
-      }
    }
-   if (digits % 4 != 0 || padding > 2) {
+   if (digits % 4 != 0 || padding > 2)
       throw InvalidArgumentException("malformed Base64 text");
-   }
    bytes.resize(bytes.size() - padding);
    out.swap(bytes);
 }
@@ -169,14 +158,12 @@ void ParseBytesFromHexString(const std::string& text, std::vector<unsigned char>
    std::vector<unsigned char> bytes;
    bytes.reserve(text.size() / 2);
    for (std::size_t i = 0; i < text.size(); ++i) {
-      if (text[i] == ' ') {
+      if (text[i] == ' ')
          continue;
-      }
       const int high = GetHexValue(text[i]);
       const int low = ++i < text.size() ? GetHexValue(text[i]) : -1;
-      if (high < 0 || low < 0) {
+      if (high < 0 || low < 0)
          throw InvalidArgumentException("malformed hexadecimal text");
-      }
       bytes.push_back(high << 4 | low);
    }
    out.swap(bytes);
@@ -186,9 +173,8 @@ std::string GenerateUuid() {
    std::string text = MakeSecret();
    text[12] = '4';  // these two digits say that the rest is random
    text[16] = "89ab"[GetHexValue(text[16]) & 3];
-   for (const int position : {20, 16, 12, 8}) {
+   for (const int position : {20, 16, 12, 8})
       text.insert(position, 1, '-');
-   }
    return text;
 }
 

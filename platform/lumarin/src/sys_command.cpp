@@ -68,14 +68,12 @@ private:
          _child->Kill();
          _child = nullptr;
       }
-      if (_input) {
+      if (_input)
          _input->Close();
-      }
    }
    static void Require(bool isPossible) {
-      if (!isPossible) {
+      if (!isPossible)
          throw InvalidStateException();
-      }
    }
 
    const SysCommandSpec _spec;

@@ -12,9 +12,8 @@ unsigned GetAllocSize(unsigned size) {
 // The heap adds a word to each block, makes blocks of multiples of 8 bytes and none below 16.
 unsigned GetAllocSizeOnHeap(unsigned size) {
    const unsigned LARGEST = std::numeric_limits<unsigned>::max() - 11;
-   if (size == 0) {
+   if (size == 0)
       return 0;
-   }
    return size <= 4 ? 16 : (std::min(size, LARGEST) + 11) / 8 * 8;
 }
 

@@ -42,9 +42,8 @@ pthread_key_t GetRecordKey() {
 }
 
 void AddStateLabels(std::vector<std::string>& labels) {
-   for (const std::string* label : GetThreadRecord().stateLabels) {
+   for (const std::string* label : GetThreadRecord().stateLabels)
       labels.push_back(*label);
-   }
 }
 
 }  // namespace
@@ -60,16 +59,14 @@ ThreadRecord& GetThreadRecord() {
 
 void ThreadRecord::ReleaseValues() {
    // A value's destructor may set another one; who never stops doing so loses the last to ~ThreadRecord.
-   for (int round = 0; round < PTHREAD_DESTRUCTOR_ITERATIONS && !thread._values.empty(); ++round) {
+   for (int round = 0; round < PTHREAD_DESTRUCTOR_ITERATIONS && !thread._values.empty(); ++round)
       std::exchange(thread._values, {});
-   }
 }
 
 bool StartLayerThread(void* (*run)(void*), void* argument) {
    pthread_attr_t attributes;
-   if (pthread_attr_init(&attributes) != 0) {
+   if (pthread_attr_init(&attributes) != 0)
       return false;
-   }
    pthread_attr_setstacksize(&attributes, STACK_SIZE);
    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
    pthread_t thread;
@@ -85,9 +82,8 @@ void StartLayerThread(Functor<void> run) {
       CallForeign("Unhandled exception in a thread: %1", *own);
       return nullptr;
    };
-   if (!StartLayerThread(callOnce, handedOver.get())) {
+   if (!StartLayerThread(callOnce, handedOver.get()))
       throw InternalErrorException("The system has no room for another thread");
-   }
    handedOver.release();
 }
 
@@ -114,9 +110,8 @@ void Thread::SetTls(int key, Object* value) {
 
 void Thread::Sleep(long long duration) {
    const Deadline end = Deadline::After(duration);
-   while (const long long rest = end.GetRest()) {
+   while (const long long rest = end.GetRest())
       std::this_thread::sleep_for(std::chrono::microseconds(std::min(rest, Deadline::LONGEST_SLEEP)));
-   }
 }
 
 Thread* GetThisThread() {

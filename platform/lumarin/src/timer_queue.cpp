@@ -35,13 +35,11 @@ TimerQueue& GetTimerQueue() {
 
 bool TimerQueue::Add(Timer* timer) {
    const std::lock_guard<std::mutex> lock(_lock);
-   if (!timer->_isPending) {
+   if (!timer->_isPending)
       return false;
-   }
    _timers.insert(*timer);
-   if (!_hasClock) {
+   if (!_hasClock)
       _hasClock = StartLayerThread(RunClock, this);  // if there is no room, the next timer tries again
-   }
    if (timer->_due < _nextLook) {
       _nextLook = timer->_due;
       _wake.notify_one();
@@ -51,9 +49,8 @@ bool TimerQueue::Add(Timer* timer) {
 
 bool TimerQueue::Remove(Timer* timer) {
    const std::lock_guard<std::mutex> lock(_lock);
-   if (!timer->is_linked()) {
+   if (!timer->is_linked())
       return false;
-   }
    _timers.erase(_timers.iterator_to(*timer));
    return true;
 }
@@ -86,20 +83,17 @@ void Timer::Arm(long long delay) {
       return;
    }
    _due = Deadline::After(delay);
-   if (!GetTimerQueue().Add(this)) {
+   if (!GetTimerQueue().Add(this))
       DecRef();
-   }
 }
 
 bool Timer::Cancel() {
-   if (!_isPending.exchange(false)) {
+   if (!_isPending.exchange(false))
       return false;
-   }
    // Released last, after the last use of this object: it may hold what holds the timer.
    const Functor<void, System::ScheduledItem*> done(std::move(_done));
-   if (GetTimerQueue().Remove(this)) {
+   if (GetTimerQueue().Remove(this))
       DecRef();
-   }
    return true;
 }
 

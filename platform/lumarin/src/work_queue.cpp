@@ -68,9 +68,8 @@ WorkQueue& GetWorkQueue() {
 template<class T>
 T* Pop(T*& first) {
    T* const taken = first;
-   if (taken) {
+   if (taken)
       first = taken->next;
-   }
    return taken;
 }
 
@@ -95,18 +94,16 @@ void WorkQueue::Add(WorkItem* item) {
 }
 
 WorkItem* WorkQueue::TakeFirst() {
-   if (!_first || _isStopped) {
+   if (!_first || _isStopped)
       return nullptr;
-   }
    --_queued;
    return std::exchange(_first, _first->_next);
 }
 
 // Whoever leaves items in the queue calls this. Releases the lock.
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
-   if (_arriving >= std::min(_queued, MOST_ARRIVING) || _isStopped) {
+   if (_arriving >= std::min(_queued, MOST_ARRIVING) || _isStopped)
       return;
-   }
    if (Bell* bell = Pop(_idle)) {
       ++_arriving;
       bell->isCalled = true;
@@ -125,9 +122,8 @@ void WorkQueue::StartServer() {
    // none: the threads stayed behind.
    static const pid_t owner = getpid();
    static const int isRegistered = std::atexit([] {
-      if (getpid() == owner) {
+      if (getpid() == owner)
          GetWorkQueue().Stop(EXIT_TIME);
-      }
    });
    (void)isRegistered;
 
@@ -137,9 +133,8 @@ void WorkQueue::StartServer() {
       std::unique_lock<std::mutex> lock(_lock);
       --_arriving;
       --_threads;
-      if (_idle) {
+      if (_idle)
          SendForServer(std::move(lock));
-      }
    }
 }
 
@@ -152,9 +147,8 @@ void WorkQueue::Serve() {
    std::unique_lock<std::mutex> lock(_lock);
    --_arriving;
    Bell* bell = Pop(_spare);
-   if (!bell) {
+   if (!bell)
       bell = new Bell;
-   }
    do {
       while (WorkItem* item = TakeFirst()) {
          ++_running;
@@ -164,9 +158,8 @@ void WorkQueue::Serve() {
          isRunningItem = false;
          lock = std::unique_lock<std::mutex>(_lock);
          --_running;
-         if (_isStopped) {
+         if (_isStopped)
             _itemEnded.notify_all();
-         }
       }
    } while (WaitForCall(bell, lock));
    Push(_spare, bell);
@@ -183,9 +176,8 @@ bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
       return true;
    }
    Bell** place = &_idle;
-   while (*place != bell) {
+   while (*place != bell)
       place = &(*place)->next;
-   }
    *place = bell->next;
    return false;
 }

@@ -55,11 +55,9 @@ public:
       }
       _names += names;
       _compared += (names + _prefixes) * (declared + beside);
-      for (const xmlNode* child = element->children; child; child = child->next) {
-         if (child->type == XML_ELEMENT_NODE) {
+      for (const xmlNode* child = element->children; child; child = child->next)
+         if (child->type == XML_ELEMENT_NODE)
             Add(child, declared);
-         }
-      }
    }
 
    // Real documents stay far below both figures.
@@ -67,9 +65,8 @@ public:
 
    static long long GetDeclaredLength(const xmlNode* element) {
       long long length = 0;
-      for (const xmlNs* declaration = element->nsDef; declaration; declaration = declaration->next) {
+      for (const xmlNs* declaration = element->nsDef; declaration; declaration = declaration->next)
          length += 1 + xmlStrlen(declaration->prefix);
-      }
       return length;
    }
 
@@ -80,14 +77,12 @@ private:
 
 void CheckCost(const xmlNode* top, std::size_t prefixes) {
    long long declared = 0;
-   for (const xmlNode* above = top->parent; above && above->type == XML_ELEMENT_NODE; above = above->parent) {
+   for (const xmlNode* above = top->parent; above && above->type == XML_ELEMENT_NODE; above = above->parent)
       declared += CostMeter::GetDeclaredLength(above);
-   }
    CostMeter meter(prefixes);
    meter.Add(top, declared);
-   if (!meter.IsInLineWithLength()) {
+   if (!meter.IsInLineWithLength())
       throw SignatureRefusedException("Too many namespaces are declared");
-   }
 }
 
 xmlNodePtr& GetLinkTo(xmlNodePtr node) {
@@ -99,9 +94,8 @@ xmlNodePtr& GetLinkTo(xmlNodePtr node) {
 std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
                              const ElementNode* without) {
    xmlNodePtr top = GetTreeNode(element);
-   if (!top->doc) {
+   if (!top->doc)
       throw InvalidArgumentException(element->GetName() + " is in no document");
-   }
    CheckCost(top, prefixes.size());
    // libxml2 writes whole documents, or asks about every node of one. For this moment the element is all that
    // its document has, so the cost is that of the element.
@@ -112,17 +106,14 @@ std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixe
    ScopedLink skipHidden(hidden ? GetLinkTo(hidden) : none, hidden ? hidden->next : nullptr);
 
    std::vector<xmlChar*> inclusive;
-   for (const std::string& prefix : prefixes) {
+   for (const std::string& prefix : prefixes)
       inclusive.push_back(reinterpret_cast<xmlChar*>(const_cast<char*>(prefix.c_str())));
-   }
    inclusive.push_back(nullptr);
    ScopedSilence silence;
    std::unique_ptr<xmlOutputBuffer, decltype(&xmlOutputBufferClose)> out(xmlAllocOutputBuffer(nullptr),
                                                                          xmlOutputBufferClose);
-   if (xmlC14NExecute(top->doc, nullptr, nullptr, XML_C14N_EXCLUSIVE_1_0, inclusive.data(), 0, out.get()) <
-       0) {
+   if (xmlC14NExecute(top->doc, nullptr, nullptr, XML_C14N_EXCLUSIVE_1_0, inclusive.data(), 0, out.get()) < 0)
       throw SignatureRefusedException(element->GetName() + " has no canonical form");
-   }
    return std::string(reinterpret_cast<const char*>(xmlOutputBufferGetContent(out.get())),
                       xmlOutputBufferGetSize(out.get()));
 }

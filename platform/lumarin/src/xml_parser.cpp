@@ -106,9 +106,8 @@ TreeBuilder::TreeBuilder()
 }
 
 xmlDocPtr TreeBuilder::Build(const std::string& text) {
-   if (text.size() > INT_MAX) {
+   if (text.size() > INT_MAX)
       throw XMLParseException("The document is too long", 0);
-   }
    if (XML_Parse(_parser.get(), text.data(), static_cast<int>(text.size()), XML_TRUE) != XML_STATUS_OK) {
       throw XMLParseException(_refusal ? _refusal : XML_ErrorString(XML_GetErrorCode(_parser.get())),
                               static_cast<int>(XML_GetCurrentLineNumber(_parser.get())));
@@ -131,9 +130,8 @@ xmlNsPtr TreeBuilder::Declare(const char** attributes) {
    xmlNsPtr* next = &first;
    for (; *attributes; attributes += 2) {
       SplitName name(attributes[0]);
-      if (!name.IsDeclaration()) {
+      if (!name.IsDeclaration())
          continue;
-      }
       std::string prefix(name.GetDeclaredPrefix());
       // Null for the prefix "xml", which needs no declaration.
       *next = xmlNewNs(nullptr, ToXml(attributes[1]), prefix.empty() ? nullptr : ToXml(prefix.c_str()));
@@ -146,13 +144,11 @@ xmlNsPtr TreeBuilder::Declare(const char** attributes) {
 }
 
 xmlNsPtr TreeBuilder::FindDeclaration(std::string_view prefix) const {
-   if (prefix == "xml") {
+   if (prefix == "xml")
       return xmlSearchNs(_document.get(), _parent, ToXml("xml"));
-   }
    auto found = _declarations.find(prefix);
-   if (found == _declarations.end() || found->second.empty() || !found->second.back()->href[0]) {
+   if (found == _declarations.end() || found->second.empty() || !found->second.back()->href[0])
       return nullptr;
-   }
    return found->second.back();
 }
 
@@ -162,9 +158,8 @@ void TreeBuilder::AddNode(xmlNodePtr node) {
       xmlAddChild(_parent, xmlNewDocTextLen(_document.get(), ToXml(_text.data()), length));
       _text.clear();
    }
-   if (node) {
+   if (node)
       xmlAddChild(_parent, node);
-   }
 }
 
 void TreeBuilder::StartElement(const char* name, const char** attributes) {
@@ -197,13 +192,11 @@ void TreeBuilder::StartElement(const char* name, const char** attributes) {
 }
 
 void TreeBuilder::EndElement() {
-   if (_refusal) {
+   if (_refusal)
       return;  // expat may still report the end of the element that was refused
-   }
    AddNode(nullptr);
-   for (xmlNsPtr declaration = _parent->nsDef; declaration; declaration = declaration->next) {
+   for (xmlNsPtr declaration = _parent->nsDef; declaration; declaration = declaration->next)
       _declarations[GetPrefix(declaration)].pop_back();
-   }
    _parent = _parent->parent;
    --_depth;
 }
@@ -213,9 +206,8 @@ std::string ReadAll(Reader* reader) {
    std::string text;
    char buffer[16384];
    int count;
-   while ((count = reader->Read(buffer, sizeof buffer)) >= 0) {
+   while ((count = reader->Read(buffer, sizeof buffer)) >= 0)
       text.append(buffer, count);
-   }
    return text;
 }
 

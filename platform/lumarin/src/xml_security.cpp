@@ -50,15 +50,13 @@ private:
 IdIndex::IdIndex(const ElementNode* root) : _root(root) {
    xmlNodePtr document = reinterpret_cast<xmlNodePtr>(GetTreeNode(root)->doc);
    for (xmlNodePtr node = document; node; node = GetNextBelow(document, node)) {
-      if (node->type != XML_ELEMENT_NODE) {
+      if (node->type != XML_ELEMENT_NODE)
          continue;
-      }
       for (xmlAttrPtr attribute = node->properties; attribute; attribute = attribute->next) {
          if (IsId(attribute)) {
             auto [entry, isNew] = _elements.emplace(GetValue(attribute), node);
-            if (!isNew && entry->second != node) {
+            if (!isNew && entry->second != node)
                entry->second = nullptr;
-            }
          }
       }
    }
@@ -88,9 +86,8 @@ Ref<ElementNode> Append(ElementNode* parent, const std::string& prefix, const ch
                         const std::string& algorithm = "") {
    Ref<ElementNode> element;
    CreateElementNode(prefix, name, element);
-   if (!algorithm.empty()) {
+   if (!algorithm.empty())
       element->SetAttribute("Algorithm", algorithm);
-   }
    parent->AppendChild(element);
    return element;
 }
@@ -105,9 +102,8 @@ void SetBytes(ElementNode* element, const Crypto::Bytes& bytes) {
 }
 
 void CheckMethod(const std::string& method, std::initializer_list<const char*> known) {
-   if (std::find(known.begin(), known.end(), method) == known.end()) {
+   if (std::find(known.begin(), known.end(), method) == known.end())
       throw InvalidArgumentException("unknown algorithm \"" + method + "\"");
-   }
 }
 
 class ReferenceImpl : public Reference, public ObjectImpl {
@@ -142,9 +138,8 @@ void ReferenceImpl::AddTransform(const std::string& uri) {
 
 void ReferenceImpl::WriteDigest(const IdIndex& ids) {
    const ElementNode* element = ids.Find(_uri);
-   if (!element || !_transforms->GetFirstChild()) {
+   if (!element || !_transforms->GetFirstChild())
       throw InvalidArgumentException("the reference \"" + _uri + "\" must have a transform and one element");
-   }
    SetBytes(_digest, Crypto::ComputeDigest(_method, GetCanonicalForm(element, {})));
 }
 
@@ -177,17 +172,15 @@ void SignatureImpl::AddReference(const std::string& uri, const std::string& dige
 }
 
 void SignatureImpl::AddKeyInfoElement(ElementNode* element) {
-   if (!GetPart("KeyInfo")) {
+   if (!GetPart("KeyInfo"))
       Append(_element, _prefix, "KeyInfo");
-   }
    GetPart("KeyInfo")->AppendChild(element);
 }
 
 void SignatureImpl::Sign(const Crypto::PrivateKey* key) {
    IdIndex ids(_root);
-   for (const Ref<ReferenceImpl>& reference : _references) {
+   for (const Ref<ReferenceImpl>& reference : _references)
       reference->WriteDigest(ids);
-   }
    SetBytes(GetPart("SignatureValue"),
             Crypto::SignRsaSha256(key, GetCanonicalForm(GetPart("SignedInfo"), {})));
 }
@@ -208,9 +201,8 @@ void SignatureImpl::Check(KeyInfoResolver* resolver, const std::set<std::string>
    std::set<std::string> missing = requiredUris;
    for (const SignedReference& reference : reader.GetReferences()) {
       missing.erase(reference.uri);
-      if (reference.isEnveloped) {
+      if (reference.isEnveloped)
          throw SignatureRefusedException("It leaves itself out of \"" + reference.uri + "\"");
-      }
    }
    if (!missing.empty() || reader.GetReferences().empty()) {
       throw SignatureRefusedException("It does not cover \"" + (missing.empty() ? "" : *missing.begin()) +
@@ -220,16 +212,14 @@ void SignatureImpl::Check(KeyInfoResolver* resolver, const std::set<std::string>
    Ref<KeyInfo> keyInfo = reader.GetKeyInfo() ? new KeyInfoImpl(reader.GetKeyInfo()) : nullptr;
    std::list<Ref<const Crypto::PublicKey>> keys;
    resolver->ResolveKeys(keyInfo, keys);
-   if (std::none_of(keys.begin(), keys.end(), [&](const auto& key) { return reader.IsMadeWith(key); })) {
+   if (std::none_of(keys.begin(), keys.end(), [&](const auto& key) { return reader.IsMadeWith(key); }))
       throw SignatureRefusedException("No accepted key made it");
-   }
 
    IdIndex ids(_root);
    for (const SignedReference& reference : reader.GetReferences()) {
       const ElementNode* element = ids.Find(reference.uri);
-      if (!element) {
+      if (!element)
          throw SignatureRefusedException("\"" + reference.uri + "\" does not lead to exactly one element");
-      }
       reader.CheckDigest(reference, element);
    }
 }

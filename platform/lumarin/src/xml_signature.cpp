@@ -33,13 +33,11 @@ void CheckLength(const ElementNode* info) {
    for (xmlNodePtr node = top; node && names <= MAX_NAMES; node = GetNextBelow(top, node)) {
       ++names;
       for (xmlAttrPtr attribute = node->type == XML_ELEMENT_NODE ? node->properties : nullptr; attribute;
-           attribute = attribute->next) {
+           attribute = attribute->next)
          ++names;
-      }
    }
-   if (names > MAX_NAMES) {
+   if (names > MAX_NAMES)
       throw SignatureRefusedException("SignedInfo is too long");
-   }
 }
 
 QName GetName(const char* local) {
@@ -48,9 +46,8 @@ QName GetName(const char* local) {
 
 ElementNode* GetOnlyChild(const ElementNode* parent, const char* name) {
    ElementNode* child = parent->FindChild(GetName(name));
-   if (!child || child->FindNext(GetName(name))) {
+   if (!child || child->FindNext(GetName(name)))
       throw SignatureRefusedException(parent->GetName() + " must have exactly one " + name);
-   }
    return child;
 }
 
@@ -62,9 +59,8 @@ std::string GetAlgorithm(const ElementNode* element) {
 
 void CheckAlgorithm(const ElementNode* element, const char* expected) {
    std::string algorithm = GetAlgorithm(element);
-   if (algorithm != expected) {
+   if (algorithm != expected)
       throw SignatureRefusedException(element->GetName() + " \"" + algorithm + "\" is not accepted");
-   }
 }
 
 // The prefix list that an exclusive canonical form may come with.
@@ -74,13 +70,11 @@ Prefixes GetPrefixes(const ElementNode* method) {
    const ElementNode* inclusive = method->FindChild(QName(EXCLUSIVE_C14N, "InclusiveNamespaces"));
    if (inclusive && inclusive->GetAttribute(QName("", "PrefixList"), list)) {
       std::istringstream words(list);
-      for (std::string word; words >> word;) {
+      for (std::string word; words >> word;)
          prefixes.push_back(word);
-      }
    }
-   if (prefixes.size() > MAX_PREFIXES) {
+   if (prefixes.size() > MAX_PREFIXES)
       throw SignatureRefusedException("PrefixList is too long");
-   }
    return prefixes;
 }
 
@@ -89,19 +83,16 @@ SignedReference ReadReference(const ElementNode* element) {
    element->GetAttribute(QName("", "URI"), reference.uri);
    ElementNode* transform = GetFirstChildElement(GetOnlyChild(element, "Transforms"));
    reference.isEnveloped = transform && GetAlgorithm(transform) == ENVELOPED_SIGNATURE;
-   if (reference.isEnveloped) {
+   if (reference.isEnveloped)
       transform = GetNextSiblingElement(transform);
-   }
-   if (!transform || GetNextSiblingElement(transform)) {
+   if (!transform || GetNextSiblingElement(transform))
       throw SignatureRefusedException("Reference \"" + reference.uri + "\" must end in one canonical form");
-   }
    CheckAlgorithm(transform, EXCLUSIVE_C14N);
    reference.prefixes = GetPrefixes(transform);
    ElementNode* method = GetOnlyChild(element, "DigestMethod");
    reference.digestMethod = GetAlgorithm(method);
-   if (reference.digestMethod != SHA1_DIGEST) {
+   if (reference.digestMethod != SHA1_DIGEST)
       CheckAlgorithm(method, SHA256_DIGEST);
-   }
    reference.digest = GetBytes(GetOnlyChild(element, "DigestValue"));
    return reference;
 }
@@ -128,9 +119,8 @@ SignatureReader::SignatureReader(const ElementNode* signature)
    CheckAlgorithm(GetOnlyChild(info, "SignatureMethod"), RSA_SHA256);
    for (ElementNode* reference = info->FindChild(GetName("Reference")); reference;
         reference = reference->FindNext(GetName("Reference"))) {
-      if (_references.size() == MAX_REFERENCES) {
+      if (_references.size() == MAX_REFERENCES)
          throw SignatureRefusedException("Too many elements are signed");
-      }
       _references.push_back(ReadReference(reference));
    }
    _signedText = GetCanonicalForm(info, GetPrefixes(canonicalization));
@@ -142,7 +132,8 @@ bool SignatureReader::IsMadeWith(const Crypto::PublicKey* key) const {
 }
 
 void SignatureReader::CheckDigest(const SignedReference& reference, const ElementNode* element) const {
-   Crypto::Digest method = reference.digestMethod == SHA1_DIGEST ? Crypto::Digest::Sha1 : Crypto::Digest::Sha256;
+   Crypto::Digest method =
+      reference.digestMethod == SHA1_DIGEST ? Crypto::Digest::Sha1 : Crypto::Digest::Sha256;
    std::string text =
       GetCanonicalForm(element, reference.prefixes, reference.isEnveloped ? _signature : nullptr);
    if (Crypto::ComputeDigest(method, text) != reference.digest) {

@@ -64,9 +64,8 @@ private:
       }
    }
    bool Accept(std::string_view expected) {
-      if (_rest.substr(0, expected.size()) != expected) {
+      if (_rest.substr(0, expected.size()) != expected)
          return false;
-      }
       _rest.remove_prefix(expected.size());
       return true;
    }

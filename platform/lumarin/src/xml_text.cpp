@@ -13,9 +13,8 @@ namespace {
 
 ElementNode* SkipToElement(Node* node) {
    ElementNode* element = nullptr;
-   while (node && !(element = dynamic_cast<ElementNode*>(node))) {
+   while (node && !(element = dynamic_cast<ElementNode*>(node)))
       node = node->GetNextSibling();
-   }
    return element;
 }
 
@@ -77,9 +76,8 @@ void ValidateAnyURI(const std::string& uri) {
       }
    }
    std::unique_ptr<xmlURI, decltype(&xmlFreeURI)> parsed(xmlParseURI(escaped.c_str()), xmlFreeURI);
-   if (!parsed || std::strlen(escaped.c_str()) != escaped.size()) {
+   if (!parsed || std::strlen(escaped.c_str()) != escaped.size())
       throw InvalidArgumentException(uri);
-   }
 }
 
 }  // namespace Xml

@@ -43,9 +43,8 @@ struct WrittenName {
 
    std::string ToString() const {
       std::string text(prefix);
-      if (!prefix.empty()) {
+      if (!prefix.empty())
          text += ':';
-      }
       return text.append(local);
    }
 };
@@ -59,13 +58,11 @@ template<class T>  // xmlNode or xmlAttr
 void BindName(xmlNodePtr element, T* node, bool takesDefault) {
    WrittenName name(node);
    std::string prefix(name.prefix);
-   if (prefix.empty() && !takesDefault) {
+   if (prefix.empty() && !takesDefault)
       return;
-   }
    xmlNsPtr declaration = xmlSearchNs(element->doc, element, prefix.empty() ? nullptr : ToXml(prefix));
-   if (declaration && View(declaration->href).empty()) {
+   if (declaration && View(declaration->href).empty())
       declaration = nullptr;
-   }
    if (declaration && !node->ns && !prefix.empty()) {
       std::string local(name.local);
       xmlNodeSetName(reinterpret_cast<xmlNodePtr>(node), ToXml(local));
@@ -77,9 +74,8 @@ void BindNames(xmlNodePtr top) {
    for (xmlNodePtr node = top; node; node = GetNextBelow(top, node)) {
       if (node->type == XML_ELEMENT_NODE) {
          BindName(node, node, true);
-         for (xmlAttrPtr attribute = node->properties; attribute; attribute = attribute->next) {
+         for (xmlAttrPtr attribute = node->properties; attribute; attribute = attribute->next)
             BindName(node, attribute, false);
-         }
       }
    }
 }
@@ -96,9 +92,8 @@ public:
 
    void IncRef() { _references.fetch_add(1, std::memory_order_relaxed); }
    void DecRef() {
-      if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+      if (_references.fetch_sub(1, std::memory_order_acq_rel) == 1)
          delete this;
-      }
    }
    int GetRefCount() const { return _references; }
 
@@ -192,17 +187,15 @@ Tree::~Tree() {
       _wrappers = wrapper->_nextWrapper;
       delete wrapper;
    }
-   if (_top && _top->type == XML_DOCUMENT_NODE) {
+   if (_top && _top->type == XML_DOCUMENT_NODE)
       xmlFreeDoc(reinterpret_cast<xmlDocPtr>(_top));
-   } else {
+   else
       xmlFreeNode(_top);
-   }
 }
 
 NodeImpl* Tree::Wrap(xmlNodePtr node) {
-   if (!node || node->_private) {
+   if (!node || node->_private)
       return node ? static_cast<NodeImpl*>(node->_private) : nullptr;
-   }
    NodeImpl* wrapper;
    switch (node->type) {
       case XML_DOCUMENT_NODE: wrapper = new DocumentImpl(this, node); break;
@@ -235,9 +228,8 @@ QName ElementNodeImpl::GetQName() const {
 
 template<class F>
 ElementNode* ElementNodeImpl::FindElement(xmlNodePtr node, F suits) const {
-   while (node && !(node->type == XML_ELEMENT_NODE && suits(WrittenName(node)))) {
+   while (node && !(node->type == XML_ELEMENT_NODE && suits(WrittenName(node))))
       node = node->next;
-   }
    return static_cast<ElementNodeImpl*>(_tree->Wrap(node));
 }
 
@@ -284,12 +276,10 @@ bool ElementNodeImpl::GetAttributeByLocalName(const std::string& name, std::stri
 
 void ElementNodeImpl::GetAttributes(std::map<std::string, std::string>& out) const {
    out.clear();
-   for (const xmlNs* declaration = _node->nsDef; declaration; declaration = declaration->next) {
+   for (const xmlNs* declaration = _node->nsDef; declaration; declaration = declaration->next)
       out[GetDeclarationName(declaration)] = View(declaration->href);
-   }
-   for (const xmlAttr* attribute = _node->properties; attribute; attribute = attribute->next) {
+   for (const xmlAttr* attribute = _node->properties; attribute; attribute = attribute->next)
       out[WrittenName(attribute).ToString()] = GetValue(attribute);
-   }
 }
 
 void ElementNodeImpl::SetAttribute(const std::string& writtenName, const std::string& value) {
@@ -305,9 +295,8 @@ void ElementNodeImpl::SetAttribute(const std::string& writtenName, const std::st
 
 void ElementNodeImpl::Declare(const std::string& prefix, const std::string& uri) {
    xmlNsPtr declaration = _node->nsDef;
-   while (declaration && View(declaration->prefix) != prefix) {
+   while (declaration && View(declaration->prefix) != prefix)
       declaration = declaration->next;
-   }
    if (declaration) {
       XmlText replaced(const_cast<xmlChar*>(declaration->href));
       declaration->href = xmlStrdup(ToXml(uri));
@@ -320,9 +309,8 @@ void ElementNodeImpl::Declare(const std::string& prefix, const std::string& uri)
 void ElementNodeImpl::AppendChild(Node* child) {
    xmlNodePtr added = Xml::GetTreeNode(child);
    Tree* addedTree = static_cast<NodeImpl*>(added->_private)->GetTree();
-   if (added->parent || added->type == XML_DOCUMENT_NODE || addedTree == _tree) {
+   if (added->parent || added->type == XML_DOCUMENT_NODE || addedTree == _tree)
       throw InvalidArgumentException("only a new node can be appended to " + GetName());
-   }
    // Not xmlAddChild: it merges a text into the one before it and frees the node.
    xmlSetTreeDoc(added, _node->doc);
    added->parent = _node;
@@ -379,9 +367,8 @@ void WrapDocument(xmlDocPtr document, Ref<Node>& out) {
 
 xmlNodePtr GetTreeNode(const Node* node) {
    const NodeImpl* wrapper = dynamic_cast<const NodeImpl*>(node);
-   if (!wrapper) {
+   if (!wrapper)
       throw InvalidArgumentException("not a node of an XML document");
-   }
    return wrapper->GetTreeNode();
 }
 
@@ -392,19 +379,16 @@ ElementNode* WrapElement(const Node* neighbour, xmlNodePtr element) {
 
 std::string GetValue(const xmlAttr* attribute) {
    std::string value;
-   for (const xmlNode* piece = attribute->children; piece; piece = piece->next) {
+   for (const xmlNode* piece = attribute->children; piece; piece = piece->next)
       value += View(piece->content);
-   }
    return value;
 }
 
 xmlNodePtr GetNextBelow(xmlNodePtr top, xmlNodePtr node) {
-   if (node->children) {
+   if (node->children)
       return node->children;
-   }
-   while (node != top && !node->next) {
+   while (node != top && !node->next)
       node = node->parent;
-   }
    return node == top ? nullptr : node->next;
 }
 

@@ -49,9 +49,8 @@ TEST(PanicDeathTest, SaysWhereAndAborts) {
 TEST(PanicDeathTest, AbortsWhenNobodyReadsStandardError) {
    const auto stop = [] {
       int ends[2];
-      if (pipe(ends) == 0 && dup2(ends[1], STDERR_FILENO) >= 0 && close(ends[0]) == 0) {
+      if (pipe(ends) == 0 && dup2(ends[1], STDERR_FILENO) >= 0 && close(ends[0]) == 0)
          PanicExit("stop");
-      }
    };
    EXPECT_EXIT(stop(), testing::KilledBySignal(SIGABRT), "");
 }

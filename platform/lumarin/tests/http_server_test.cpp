@@ -124,11 +124,10 @@ TEST_F(HttpServerTest, CompletesTheResponseInManyWays) {
 
 TEST_F(HttpServerTest, AnswersToHeadTellOnlyTheLength) {
    Serve([](Request* request, Response* response) {
-      if (request->GetUri() == "/stated") {
+      if (request->GetUri() == "/stated")
          response->SetContentLength(369);
-      } else {
+      else
          WriteText(response, std::string(100000, 'x'));
-      }
       response->Finish();
    });
    RawClient client(GetPort());
@@ -184,14 +183,12 @@ TEST_F(HttpServerTest, AnswersLateAndFromOtherThreads) {
    std::vector<Ref<Response>> open;
    std::promise<void> allOpen;
    Serve([&](Request* request, Response* response) {
-      if (request->GetUri() == "/now") {
+      if (request->GetUri() == "/now")
          return response->SendStatus(ResponseCode::Ok, "now");
-      }
       std::lock_guard<std::mutex> lock(mutex);
       open.push_back(response);
-      if (open.size() == count) {
+      if (open.size() == count)
          allOpen.set_value();
-      }
    });
    std::vector<std::unique_ptr<RawClient>> clients;
    for (int i = 0; i < count; ++i) {
@@ -203,9 +200,8 @@ TEST_F(HttpServerTest, AnswersLateAndFromOtherThreads) {
    EXPECT_EQ("now", Ask("GET /now HTTP/1.1\r\n\r\n").body);
 
    std::thread([&open] {
-      for (Response* response : open) {
+      for (Response* response : open)
          response->SendStatus(ResponseCode::Ok, "late");
-      }
       open.clear();
    }).join();
    for (auto& client : clients) {
@@ -219,20 +215,16 @@ TEST_F(HttpServerTest, StreamsWhatIsLongerThanItHoldsBack) {
    Serve([](Request* request, Response* response) {
       const bool breaksOff = request->GetUri() == "/broken";
       const bool isAbandoned = request->GetUri() == "/abandoned";
-      if (isAbandoned) {
+      if (isAbandoned)
          response->SetStatus(ResponseCode::InternalServerError);
-      }
-      for (int i = 0; i < 300; ++i) {
+      for (int i = 0; i < 300; ++i)
          WriteText(response, std::string(1000, 'a' + i % 26));
-      }
-      if (!isAbandoned) {
+      if (!isAbandoned)
          breaksOff ? response->SendStatus(ResponseCode::InternalServerError) : response->Finish();
-      }
    });
    std::string expected;
-   for (int i = 0; i < 300; ++i) {
+   for (int i = 0; i < 300; ++i)
       expected += std::string(1000, 'a' + i % 26);
-   }
 
    RawClient client(GetPort());
    for (int i = 0; i < 2; ++i) {
@@ -258,9 +250,8 @@ TEST_F(HttpServerTest, WritersWaitForSlowClientsAndHearOfThoseWhoLeave) {
    std::promise<std::string> outcome;
    Serve([&](Request*, Response* response) {
       try {
-         for (const std::string text(100000, 'x');; ++written) {
+         for (const std::string text(100000, 'x');; ++written)
             WriteText(response, text);
-         }
       } catch (const Exception& error) {
          outcome.set_value(error.GetMessage());
       }
@@ -359,9 +350,8 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
    response->SendStatus(ResponseCode::Ok, "late");
    EXPECT_EQ("late", waiting.Receive().body);
    EXPECT_TRUE(waiting.IsClosed());
-   for (int i = 0; i < 1000 && token.use_count() > 1; ++i) {
+   for (int i = 0; i < 1000 && token.use_count() > 1; ++i)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
    EXPECT_EQ(1, token.use_count()) << "the handler is still held";
 
    Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "again"); });
@@ -373,9 +363,8 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
 TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
    Ref<Service::Config::View> settings;
    Service::GetApp()->GetConfig()->GetView(settings);
-   for (const char* key : {"stallTimeout", "idleTimeout", "lingerTimeout"}) {
+   for (const char* key : {"stallTimeout", "idleTimeout", "lingerTimeout"})
       settings->SetInt(std::string("lumarin/http/") + key, 1);
-   }
    CreateHttpSvc(_socket, nullptr, _service);
    settings->Remove("lumarin/http");
 
@@ -383,9 +372,8 @@ TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
    Serve([&](Request* request, Response* response) {
       try {
          ReadAll(request);
-         for (const std::string text(100000, 'x'); request->GetUri() == "/endless";) {
+         for (const std::string text(100000, 'x'); request->GetUri() == "/endless";)
             WriteText(response, text);
-         }
       } catch (const Exception&) {
          (request->GetUri() == "/endless" ? writerFailed : readerFailed).set_value();
       }
@@ -414,24 +402,20 @@ TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {
 
    Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "served"); });
    std::vector<std::unique_ptr<RawClient>> clients;
-   for (int i = 0; i < 1000; ++i) {
+   for (int i = 0; i < 1000; ++i)
       clients.push_back(std::make_unique<RawClient>(GetPort()));
-   }
    EXPECT_EQ("served", Ask(GET_REQUEST).body);
-   for (auto& client : clients) {
+   for (auto& client : clients)
       client->Send(GET_REQUEST);
-   }
-   for (auto& client : clients) {
+   for (auto& client : clients)
       ASSERT_EQ("served", client->Receive().body);
-   }
    // Child processes must not keep connections open.
    for (int file = 3; file < 2000; ++file) {
       const int flags = fcntl(file, F_GETFD);
       sockaddr_storage address;
       socklen_t length = sizeof address;
-      if (flags >= 0 && getsockname(file, reinterpret_cast<sockaddr*>(&address), &length) == 0) {
+      if (flags >= 0 && getsockname(file, reinterpret_cast<sockaddr*>(&address), &length) == 0)
          ASSERT_TRUE(flags & FD_CLOEXEC) << file;
-      }
    }
 }
 

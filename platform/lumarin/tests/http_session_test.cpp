@@ -88,12 +88,10 @@ public:
 void Flood(int port, int count) {
    RawClient client(port);
    for (int i = 0; i < count; i += 100) {
-      for (int j = 0; j < 100; ++j) {
+      for (int j = 0; j < 100; ++j)
          client.Send("GET /halden_soap_session HTTP/1.1\r\n\r\n");
-      }
-      for (int j = 0; j < 100; ++j) {
+      for (int j = 0; j < 100; ++j)
          client.Receive();
-      }
    }
 }
 

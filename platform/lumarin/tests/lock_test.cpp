@@ -55,9 +55,8 @@ public:
       EXPECT_TRUE(IsWriteLocked());
       const ScopedReadLock getter(this);  // as a getter would
       ++notices;
-      if (fails) {
+      if (fails)
          throw Exception("no value");
-      }
    }
    int notices = 0;
    bool fails = false;
@@ -224,13 +223,11 @@ TEST(RWLock, WritersDoNotKeepAReaderOutForEver) {
          }
       });
    }
-   for (int i = 0; i < 10; ++i) {
+   for (int i = 0; i < 10; ++i)
       const ScopedReadLock held(&lock);
-   }
    hasRead = true;
-   for (std::thread& writer : writers) {
+   for (std::thread& writer : writers)
       writer.join();
-   }
 }
 
 TEST(RWLock, TellsBeforeWritingEnds) {

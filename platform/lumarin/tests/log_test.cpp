@@ -15,15 +15,13 @@ TEST(Logger, LevelIsOnInEitherHalfOfTheMask) {
                                       Logger::Info, Logger::Verbose, Logger::Trace};
    Ref<Logger> logger;
    GetDefaultLogger()->CreateChildLogger("levels", logger);
-   for (const Logger::LogLevel level : levels) {
+   for (const Logger::LogLevel level : levels)
       EXPECT_EQ(logger->IsEnabled(level), level <= Logger::Info) << level;
-   }
    for (const Logger::LogLevel level : levels) {
       for (const unsigned mask : {1u * level, 1u * level << 16}) {
          logger->SetLevelMask(mask);
-         for (const Logger::LogLevel other : levels) {
+         for (const Logger::LogLevel other : levels)
             EXPECT_EQ(logger->IsEnabled(other), other == level) << mask << " " << other;
-         }
       }
    }
 }

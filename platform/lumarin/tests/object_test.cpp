@@ -82,12 +82,10 @@ TEST(AtomicRef, LetsOneOfManyInstall) {
    };
    std::vector<Object*> seen(4);
    std::vector<std::thread> threads;
-   for (Object*& result : seen) {
+   for (Object*& result : seen)
       threads.emplace_back([&] { result = slot.InstallIfNull(new Counted(gone)); });
-   }
-   for (std::thread& thread : threads) {
+   for (std::thread& thread : threads)
       thread.join();
-   }
    EXPECT_EQ(seen, std::vector<Object*>(4, slot.Get()));
    EXPECT_EQ(gone, 3);
    EXPECT_EQ(slot.Exchange(nullptr)->GetRefCount(), 1);

@@ -41,9 +41,8 @@ public:
    void Send(const std::string& text) {
       for (std::size_t sent = 0; sent < text.size();) {
          const ssize_t count = send(_socket, text.data() + sent, text.size() - sent, MSG_NOSIGNAL);
-         if (count <= 0) {
+         if (count <= 0)
             throw std::runtime_error("the server takes nothing any more");
-         }
          sent += count;
       }
    }
@@ -53,9 +52,8 @@ public:
    WireResponse Receive(bool toHead = false) {
       WireResponse response;
       const std::string statusLine = TakeLine();
-      if (statusLine.compare(0, 9, "HTTP/1.1 ") != 0) {
+      if (statusLine.compare(0, 9, "HTTP/1.1 ") != 0)
          throw std::runtime_error("no status line: \"" + statusLine + "\"");
-      }
       response.status = std::stoi(statusLine.substr(9, 3));
       response.reason = statusLine.substr(13);
       for (std::string line = TakeLine(); !line.empty(); line = TakeLine()) {
@@ -63,16 +61,14 @@ public:
          std::string& value = response.headers[Lumarin::StringUtil::ToLower(line.substr(0, colon))];
          value += (value.empty() ? "" : "\n") + line.substr(colon + 2);
       }
-      if (toHead || response.status == 304 || response.status == 100) {
+      if (toHead || response.status == 304 || response.status == 100)
          return response;
-      }
-      if (response.headers.count("transfer-encoding")) {
+      if (response.headers.count("transfer-encoding"))
          ReceiveChunks(response);
-      } else if (response.headers.count("content-length")) {
+      else if (response.headers.count("content-length"))
          response.isWhole = Take(std::stoul(response.headers["content-length"]), response.body);
-      } else {
+      else
          response.body = ReceiveRest();
-      }
       return response;
    }
 
@@ -102,19 +98,16 @@ private:
          throw std::runtime_error(errno == EAGAIN ? "the server is silent"
                                                   : "the server broke the connection");
       }
-      if (count > 0) {
+      if (count > 0)
          _received.append(buffer, count);
-      }
       return count > 0;
    }
 
    std::string TakeLine() {
       std::size_t end;
-      while ((end = _received.find("\r\n")) == std::string::npos) {
-         if (!ReceiveMore()) {
+      while ((end = _received.find("\r\n")) == std::string::npos)
+         if (!ReceiveMore())
             throw std::runtime_error("the connection ended without an answer: \"" + _received + "\"");
-         }
-      }
       const std::string line = _received.substr(0, end);
       _received.erase(0, end + 2);
       return line;
@@ -131,9 +124,8 @@ private:
 
    void ReceiveChunks(WireResponse& response) {
       try {
-         while (const std::size_t length = std::stoul(TakeLine(), nullptr, 16)) {
+         while (const std::size_t length = std::stoul(TakeLine(), nullptr, 16))
             response.isWhole = Take(length, response.body) && TakeLine().empty();
-         }
          TakeLine();
       } catch (const std::runtime_error&) {
          response.isWhole = false;

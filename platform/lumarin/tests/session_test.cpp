@@ -20,9 +20,8 @@ public:
       : _name(name), _told(told), _fails(fails) {}
    void SessionClosed() override {
       _told.push_back(_name);
-      if (_fails) {
+      if (_fails)
          throw 42;
-      }
    }
    void GetStats(PerfCounter::LwStatsBuilder& builder) override { builder.Add(_name, 1); }
 

@@ -50,9 +50,8 @@ public:
 private:
    void Done(SoapRequest* request, Exception* error, int count) {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (error || count <= 0) {
+      if (error || count <= 0)
          return _answer(_body, error ? error->GetMessage() : "", _reply);
-      }
       _body.append(_buffer, count);
       request->ReadBody(_buffer, sizeof _buffer, MakeFunctor(this, &Reading::Done));
    }
@@ -92,9 +91,8 @@ private:
 };
 
 void Echo(const std::string& body, const std::string& error, Reply* reply) {
-   if (!error.empty()) {
+   if (!error.empty())
       return reply->SendFault(0, error, "", nullptr);
-   }
    Http::WriteText(reply, body);
    reply->EndReply();
 }
@@ -173,9 +171,8 @@ TEST_F(SoapServiceTest, ServesItsPathAndWhatLiesBelow) {
       {"PUT /sdk HTTP/1.1\r\n\r\n", 405},
       {"GET /service HTTP/1.1\r\n\r\n", 404},
    };
-   for (const auto& item : cases) {
+   for (const auto& item : cases)
       EXPECT_EQ(item.status, Ask(item.request).status) << item.request;
-   }
 
    // The number of the run tells clients that the server was started anew.
    const std::string infoRequest = "GET /sdk/service HTTP/1.1\r\n\r\n";
@@ -212,13 +209,13 @@ TEST_F(SoapServiceTest, ReadsSlowBodiesWithoutWaiting) {
       clients.back()->Send("POST / HTTP/1.1\r\nSOAPAction: \"urn:a\"\r\nContent-Length: 36\r\n\r\n");
    }
    for (const std::string piece : {"<a>", "0123456789", "0123456789", "012345678", "</a>"}) {
-      for (auto& client : clients) {
+      for (auto& client : clients)
          client->Send(piece);
-      }
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
    }
    for (auto& client : clients) {
-      EXPECT_EQ(ENVELOPE_START + "<a>01234567890123456789012345678</a>" + ENVELOPE_END, client->Receive().body);
+      EXPECT_EQ(ENVELOPE_START + "<a>01234567890123456789012345678</a>" + ENVELOPE_END,
+                client->Receive().body);
    }
    EXPECT_EQ("\"urn:a\" none", _handler->GetHeaders());
 }
@@ -270,9 +267,8 @@ std::string RunOnConsole(SoapSvc* service, const std::string& input) {
    service->Start();
    dup2(ownInput, STDIN_FILENO);
    dup2(ownOutput, STDOUT_FILENO);
-   for (int file : {in[0], out[1], ownInput, ownOutput}) {
+   for (int file : {in[0], out[1], ownInput, ownOutput})
       close(file);
-   }
    std::string text(65536, '\0');
    text.resize(read(out[0], &text[0], text.size()));
    close(out[0]);
@@ -300,9 +296,8 @@ TEST(SoapConsoleTest, ServesOneRequest) {
              RunOnConsole(cgi, "<a>0123456789</a>not of the request"));
    EXPECT_EQ("urn:a test/1", handler->GetHeaders());
    EXPECT_EQ(faultHead + FaultText("The request ends before its stated length"), RunOnConsole(cgi, "<a>01"));
-   for (const char* name : {"CONTENT_LENGTH", "HTTP_SOAPACTION", "HTTP_USER_AGENT"}) {
+   for (const char* name : {"CONTENT_LENGTH", "HTTP_SOAPACTION", "HTTP_USER_AGENT"})
       unsetenv(name);
-   }
 }
 
 TEST(SoapBodyTest, FindsTheCall) {
@@ -321,9 +316,8 @@ TEST(SoapBodyTest, FindsTheCall) {
    EXPECT_TRUE(NarrowToType<Xml::Document>(document) != nullptr);
 
    EXPECT_THROW(parse(start + "<e:Body>"), Xml::XMLParseException);
-   for (const std::string text : {"<Envelope><Body><x/></Body></Envelope>", "<x/>"}) {
+   for (const std::string text : {"<Envelope><Body><x/></Body></Envelope>", "<x/>"})
       EXPECT_THROW(parse(text), InvalidArgumentException) << text;
-   }
    EXPECT_THROW(parse(start + "<Body><x/></Body></e:Envelope>"), InvalidArgumentException);
    EXPECT_THROW(parse(start + "<e:Body> </e:Body></e:Envelope>"), InvalidArgumentException);
 }

@@ -9,9 +9,8 @@ namespace {
 std::string ReadAll(Reader* reader) {
    std::string text;
    char buffer[3];
-   for (int count; (count = reader->Read(buffer, sizeof buffer)) >= 0;) {
+   for (int count; (count = reader->Read(buffer, sizeof buffer)) >= 0;)
       text.append(buffer, count);
-   }
    EXPECT_LT(reader->Read(buffer, sizeof buffer), 0);
    return text;
 }

@@ -80,18 +80,16 @@ public:
       void (Stress::*const actions[])(int) = {&Stress::QueueItem,      &Stress::SetTimer,
                                               &Stress::CancelTimer,    &Stress::UseAccount,
                                               &Stress::FollowWeakLink, &Stress::SetValue};
-      while (std::chrono::steady_clock::now() < _end) {
+      while (std::chrono::steady_clock::now() < _end)
          (this->*actions[random() % std::size(actions)])(random() % 1000);
-      }
       GetThisThread()->SetTls(_key, nullptr);
    }
 
    // Everything that was begun must come to an end.
    void Finish() {
       _target = nullptr;
-      for (int i = 0; i < 3000 && (_pending != 0 || _living != 0); ++i) {
+      for (int i = 0; i < 3000 && (_pending != 0 || _living != 0); ++i)
          std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      }
       EXPECT_EQ(_pending, 0) << "work items or timers";
       EXPECT_EQ(_living, 0) << "objects";
    }
@@ -99,9 +97,8 @@ public:
 private:
    void QueueItem(int number) {
       // Some items wait for another one, so the pool has to grow under load.
-      if (_pending > 200) {
+      if (_pending > 200)
          return;
-      }
       ++_pending;
       GetThreadPool()->QueueWork([this, number] {
          SetValue(number);
@@ -132,9 +129,8 @@ private:
    // Takes the place of an older timer and cancels that one, often while it fires.
    void Keep(ScheduledItem* timer, int number) {
       const Ref<ScheduledItem> old = _timers[number % std::size(_timers)].Exchange(timer);
-      if (old && old->Cancel()) {
+      if (old && old->Cancel())
          --_pending;
-      }
    }
 
    void UseAccount(int number) { number % 4 == 0 ? _account.Move(number) : _account.Check(); }
@@ -144,9 +140,8 @@ private:
       Ref<WeakLink> link;
       {
          const ScopedLock lock(&_targetLock);
-         if (!_target || number % 3 == 0) {
+         if (!_target || number % 3 == 0)
             _target = new Target(_living);
-         }
          _target->AttachWeakRef(link);
       }
       Ref<Object> found;
@@ -178,11 +173,9 @@ private:
 TEST(Stress, NothingIsLostWhenManyThreadsUseEverything) {
    Stress stress(GetDuration());
    std::vector<std::thread> threads;
-   for (unsigned seed = 1; seed <= 8; ++seed) {
+   for (unsigned seed = 1; seed <= 8; ++seed)
       threads.emplace_back([&stress, seed] { stress.Run(seed); });
-   }
-   for (std::thread& thread : threads) {
+   for (std::thread& thread : threads)
       thread.join();
-   }
    stress.Finish();
 }

@@ -38,9 +38,8 @@ std::string ReadAll(Reader* reader) {
    std::string text;
    char buffer[10];
    int count;
-   while ((count = reader->Read(buffer, sizeof buffer)) >= 0) {
+   while ((count = reader->Read(buffer, sizeof buffer)) >= 0)
       text.append(buffer, count);
-   }
    return text;
 }
 
@@ -102,9 +101,8 @@ TEST(System, ConvertsWholeCodePoints) {
       "\xED\xA0\x80",      // a surrogate
       "\xF4\x90\x80\x80",  // above the last code point
    };
-   for (const std::string part : malformed) {
+   for (const std::string part : malformed)
       EXPECT_EQ(UTF8ToUTF16("<" + part + ">"), L"<\xFFFD>") << testing::PrintToString(part);
-   }
    EXPECT_EQ(UTF16ToUTF8({0xD800, 0x110000, static_cast<wchar_t>(-1)}),
              "\xEF\xBF\xBD\xEF\xBF\xBD\xEF\xBF\xBD");
 }
@@ -239,8 +237,7 @@ TEST(ReadStreamSink, KeepsTheLastBytesAndEndsWithItsOwner) {
    script.command->GetOutput(1, stream);
    const int references = stream->GetRefCount();
    script.output = nullptr;
-   for (int i = 0; i < 30000 && stream->GetRefCount() > references - 2; ++i) {  // the sink's and its thread's
+   for (int i = 0; i < 30000 && stream->GetRefCount() > references - 2; ++i)  // the sink's and its thread's
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
    EXPECT_EQ(stream->GetRefCount(), references - 2);
 }

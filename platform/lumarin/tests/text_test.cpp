@@ -32,9 +32,8 @@ TEST(MessageFormatter, PutsArgumentsInTheirPlaces) {
       {"[%9]", "[]"},
       {"", ""},
    };
-   for (const auto& [format, text] : cases) {
+   for (const auto& [format, text] : cases)
       EXPECT_EQ(MessageFormatter::ASPrint(format, "%1%%", "b"), text) << format;
-   }
    EXPECT_EQ(MessageFormatter::ASPrint("%9%8%7%6%5%4%3%2%1", 1, 2, 3, 4, 5, 6, 7, 8, 9), "987654321");
 }
 
@@ -59,9 +58,8 @@ TEST(PrintFormatter, PrintsEveryKindOfValue) {
       {speaker, "%1 speaks"},
       {Ref<Speaker>(), "(null)"},
    };
-   for (const auto& [value, text] : cases) {
+   for (const auto& [value, text] : cases)
       EXPECT_EQ(ToText(value), text);
-   }
 }
 
 TEST(PrintFormatter, WritesNumbersAsPrintfDoes) {
@@ -77,9 +75,8 @@ TEST(PrintFormatter, WritesNumbersAsPrintfDoes) {
       {PrintFormatter::FormatDouble(INFINITE, "%lf"), "INF"},
       {PrintFormatter::FormatDouble(std::nan(""), "%lf"), "NaN"},
    };
-   for (const auto& [value, text] : cases) {
+   for (const auto& [value, text] : cases)
       EXPECT_EQ(ToText(value), text);
-   }
    const std::string largest =
       ToText(PrintFormatter::FormatDouble(-std::numeric_limits<double>::max(), "%lf"));
    EXPECT_EQ(largest.size(), 1 + 309 + 7U);
@@ -124,9 +121,8 @@ TEST(StringUtil, ReadsRealNumbers) {
    const std::pair<const char*, double> cases[] = {
       {"1", 1},          {"+1.5E+3", 1500},       {".5", 0.5},        {"1.", 1},      {"-INF", -INFINITE},
       {"inf", INFINITE}, {"+Infinity", INFINITE}, {"4e-324", 4e-324}, {"1e-999", 0.0}};
-   for (const auto& [text, value] : cases) {
+   for (const auto& [text, value] : cases)
       EXPECT_EQ(StringUtil::ParseDouble(text), value) << text;
-   }
    EXPECT_TRUE(std::isnan(StringUtil::ParseDouble("NaN")));
    EXPECT_EQ(StringUtil::ParseFloat("1e-60"), 0.0F);
    ExpectFailure<NumberFormatException>(StringUtil::ParseDouble,
@@ -171,9 +167,8 @@ TEST(StringUtil, DecodesBase64AndHex) {
       {StringUtil::ParseBytesFromHexString, "6 6", "malformed"},
       {StringUtil::ParseBytesFromHexString, "6g", "malformed"},
    };
-   for (const auto& [decoder, text, bytes] : cases) {
+   for (const auto& [decoder, text, bytes] : cases)
       EXPECT_EQ(Decode(decoder, text), bytes) << text;
-   }
 }
 
 TEST(StringUtil, EncodesEveryByteInBase64) {
@@ -231,9 +226,8 @@ TEST(DateTime, RefusesWhatIsNoDateAndTime) {
         {"", "2013-03-05", "2013-03-05T14:07", "2013-02-29T00:00:00Z", "1900-02-29T00:00:00Z",
          "2013-13-01T00:00:00Z", "0000-01-01T00:00:00Z", "12013-01-01T00:00:00Z", "2013-01-01T24:00:00Z",
          "2013-01-01T00:00:60Z", "2013-01-01T00:00:00.Z", "2013-01-01T00:00:00+2:00",
-         "2013-01-01T00:00:00+14:01", "2013-01-01T00:00:00Zx", "2013-01-01 00:00:00Z"}) {
+         "2013-01-01T00:00:00+14:01", "2013-01-01T00:00:00Zx", "2013-01-01 00:00:00Z"})
       EXPECT_THROW(System::DateTime{text}, InvalidArgumentException) << text;
-   }
 }
 
 // Every day of 400 years on both sides of 1970 follows the one before it.

@@ -276,9 +276,8 @@ TEST(ExitDeathTest, ItemsWaitForAThreadWhenThereIsNoRoomForAnother) {
       });
       began.Wait();
       const rlimit none = {0, 0};
-      if (setrlimit(RLIMIT_NPROC, &none) != 0 || (getuid() == 0 && setuid(65534) != 0)) {
+      if (setrlimit(RLIMIT_NPROC, &none) != 0 || (getuid() == 0 && setuid(65534) != 0))
          _exit(7);  // the limit is not for root, and some containers have no other user
-      }
       GetThreadPool()->QueueWork([&] { ran.Report(); });
       mayEnd.Report();
       const bool hasRun = ran.Wait();

@@ -130,9 +130,8 @@ TEST(XmlSignature, RefusesEveryOtherDocument) {
    };
    Ref<FixedKeys> keys = new FixedKeys({&GetSigner()});
    ASSERT_TRUE(Verify(text, keys, {}));
-   for (const auto& c : cases) {
+   for (const auto& c : cases)
       EXPECT_FALSE(Verify(c.text, keys, {})) << c.attack;
-   }
    EXPECT_FALSE(Verify(text, keys, {"#body", "#other"}));
 }
 

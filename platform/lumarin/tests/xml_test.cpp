@@ -14,9 +14,8 @@ public:
 
    int Read(char* buffer, int length) override {
       _pause = !_pause;
-      if (_pause) {
+      if (_pause)
          return 0;
-      }
       int count = static_cast<int>(_text.copy(buffer, std::min(length, _pieceLength), _position));
       _position += count;
       return count ? count : -1;
@@ -63,9 +62,8 @@ std::string Describe(const Node* node) {
    } else if (const auto* piece = dynamic_cast<const TextNode*>(node)) {
       text = piece->GetText();
    }
-   for (Node* child = node->GetFirstChild(); child; child = child->GetNextSibling()) {
+   for (Node* child = node->GetFirstChild(); child; child = child->GetNextSibling())
       text += Describe(child);
-   }
    return text + ";";
 }
 
@@ -181,18 +179,15 @@ TEST(XmlDocument, NewNodesFormTheirOwnTree) {
 TEST(XmlParser, RefusesWhatIsNoPlainDocument) {
    auto nested = [](int depth) {
       std::string text;
-      for (int i = 0; i < depth; ++i) {
+      for (int i = 0; i < depth; ++i)
          text += "<a>\n";
-      }
-      for (int i = 0; i < depth; ++i) {
+      for (int i = 0; i < depth; ++i)
          text += "</a>";
-      }
       return text;
    };
    std::string manyAttributes;
-   for (int i = 0; i < 1001; ++i) {
+   for (int i = 0; i < 1001; ++i)
       manyAttributes += " xmlns:a" + std::to_string(i) + "='u'";
-   }
    struct {
       std::string text, message;
       int line;
@@ -229,11 +224,10 @@ TEST(XmlParser, ReadsLongTextsAndOtherEncodings) {
    Ref<Document> document = Parse("<a b='" + longText + "'>" + longText + "</a>");
    EXPECT_EQ(NarrowToType<TextNode>(document->GetRootElement()->GetFirstChild())->GetText(), longText);
 
-   for (const std::string& text : {std::string("<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>"),
-                                   std::string("\xEF\xBB\xBF<a>\xC3\xA9</a>"),
-                                   std::string("\xFF\xFE<\0a\0>\0\xE9\0<\0/\0a\0>\0", 18)}) {
+   for (const std::string& text :
+        {std::string("<?xml version='1.0' encoding='ISO-8859-1'?><a>\xE9</a>"),
+         std::string("\xEF\xBB\xBF<a>\xC3\xA9</a>"), std::string("\xFF\xFE<\0a\0>\0\xE9\0<\0/\0a\0>\0", 18)})
       EXPECT_EQ(Parse(text)->ToString(), "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<a>\xC3\xA9</a>\n");
-   }
 }
 
 TEST(XmlParser, PassesTheReadersExceptionAndGoesOn) {
@@ -274,13 +268,11 @@ TEST(XmlText, IsWrittenSoThatItCanBeReadBack) {
 
 TEST(XmlText, UriReferencesMayHoldUnescapedCharacters) {
    for (const char* uri :
-        {"", "urn:x", "a b", "mailto:a@b", "../a/b.html#c", "http://[::1]:80/\xC3\xA9?a={b}", "`"}) {
+        {"", "urn:x", "a b", "mailto:a@b", "../a/b.html#c", "http://[::1]:80/\xC3\xA9?a={b}", "`"})
       EXPECT_NO_THROW(ValidateAnyURI(uri)) << uri;
-   }
    for (const std::string& uri : {std::string("%zz"), std::string("::"), std::string("http://[::1"),
-                                  std::string("http://a:x/"), std::string("a\0b", 3), std::string("a\x01")}) {
+                                  std::string("http://a:x/"), std::string("a\0b", 3), std::string("a\x01")})
       EXPECT_THROW(ValidateAnyURI(uri), InvalidArgumentException) << uri;
-   }
 }
 
 }  // namespace

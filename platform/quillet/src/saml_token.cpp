@@ -35,9 +35,8 @@ QName GetSignatureName(const char* local) {
 // An attribute of an element that may be missing itself.
 std::string GetAttribute(const ElementNode* element, const char* name) {
    std::string value;
-   if (element) {
+   if (element)
       element->GetAttribute(QName("", name), value);
-   }
    return value;
 }
 
@@ -60,12 +59,10 @@ private:
 ElementNode* FindSignature(const ElementNode* assertion) {
    ElementNode* signature = assertion->FindChild(GetSignatureName("Signature"));
    if (assertion->GetQName().ns != GetSamlName("").ns || assertion->GetName() != "Assertion" ||
-       GetAttribute(assertion, "Version") != "2.0" || GetAttribute(assertion, "ID").empty()) {
+       GetAttribute(assertion, "Version") != "2.0" || GetAttribute(assertion, "ID").empty())
       throw Exception("The security token is no SAML 2.0 assertion");
-   }
-   if (!signature || signature->FindNext(GetSignatureName("Signature"))) {
+   if (!signature || signature->FindNext(GetSignatureName("Signature")))
       throw Exception("The SAML assertion must have exactly one signature");
-   }
    return signature;
 }
 
@@ -73,9 +70,8 @@ ElementNode* FindSignature(const ElementNode* assertion) {
 Certificates GetCandidates(const SignatureReader& signature, const Certificates& trusted) {
    ElementNode* data = FindChild(signature.GetKeyInfo(), GetSignatureName("X509Data"));
    ElementNode* named = FindChild(data, GetSignatureName("X509Certificate"));
-   if (!named) {
+   if (!named)
       return trusted;
-   }
    Lumarin::Crypto::Bytes bytes = Lumarin::Xml::Security::GetBytes(named);
    Ref<Certificate> certificate;
    Lumarin::Crypto::CreateCertificate(bytes.data(), static_cast<int>(bytes.size()), certificate);
@@ -86,9 +82,8 @@ void CheckSigner(const SignatureReader& signature, const Certificates& trusted) 
    for (const Ref<const Certificate>& certificate : GetCandidates(signature, trusted)) {
       Ref<const Lumarin::Crypto::PublicKey> key;
       certificate->GetPublicKey(key);
-      if (Lumarin::Crypto::IsVouchedFor(certificate, trusted) && signature.IsMadeWith(key)) {
+      if (Lumarin::Crypto::IsVouchedFor(certificate, trusted) && signature.IsMadeWith(key))
          return;
-      }
    }
    throw Exception("The SAML assertion is not signed by a trusted certificate that is valid now");
 }
@@ -96,9 +91,8 @@ void CheckSigner(const SignatureReader& signature, const Certificates& trusted) 
 const SignedReference& CheckSignature(const SignatureReader& signature, const ElementNode* assertion) {
    const auto& references = signature.GetReferences();
    if (references.size() != 1 || references[0].uri != "#" + GetAttribute(assertion, "ID") ||
-       !references[0].isEnveloped || references[0].digestMethod != Lumarin::Xml::Security::SHA256_DIGEST) {
+       !references[0].isEnveloped || references[0].digestMethod != Lumarin::Xml::Security::SHA256_DIGEST)
       throw Exception("The signature of the SAML assertion must cover the whole assertion, with SHA-256");
-   }
    signature.CheckDigest(references[0], assertion);
    return references[0];
 }
@@ -110,12 +104,10 @@ void CheckTimes(const ElementNode* limits, long long clockTolerance) {
    long long now = Lumarin::System::GetRealTime();
    std::string begin = GetAttribute(limits, "NotBefore");
    std::string end = GetAttribute(limits, "NotOnOrAfter");
-   if (!begin.empty() && now < Lumarin::System::DateTime(begin).GetUtcTime() - tolerance) {
+   if (!begin.empty() && now < Lumarin::System::DateTime(begin).GetUtcTime() - tolerance)
       throw Exception("The SAML assertion is not valid before " + begin);
-   }
-   if (!end.empty() && now >= Lumarin::System::DateTime(end).GetUtcTime() + tolerance) {
+   if (!end.empty() && now >= Lumarin::System::DateTime(end).GetUtcTime() + tolerance)
       throw Exception("The SAML assertion was valid until " + end);
-   }
 }
 
 }  // namespace
@@ -127,9 +119,8 @@ boost::shared_ptr<const SamlToken> CreateSamlTokenFromDom(ElementNode* assertion
    const SignedReference& reference = CheckSignature(signature, assertion);
 
    ElementNode* conditions = assertion->FindChild(GetSamlName("Conditions"));
-   if (GetAttribute(conditions, "NotOnOrAfter").empty()) {
+   if (GetAttribute(conditions, "NotOnOrAfter").empty())
       throw Exception("The SAML assertion has no end of validity");
-   }
    CheckTimes(conditions, clockTolerance);
    ElementNode* subject = assertion->FindChild(GetSamlName("Subject"));
    ElementNode* confirmation = FindChild(subject, GetSamlName("SubjectConfirmation"));

@@ -53,9 +53,8 @@ boost::shared_ptr<const SamlToken> Read(const std::string& text, const Certifica
 
 std::string Repeat(const std::string& text, int count) {
    std::string repeated;
-   while (count--) {
+   while (count--)
       repeated += text;
-   }
    return repeated;
 }
 
@@ -101,9 +100,8 @@ TEST(SamlToken, TrustsWhomTheListVouchesForNow) {
    };
    for (const auto& c : cases) {
       Certificates trusted;
-      for (const Identity* identity : c.list) {
+      for (const Identity* identity : c.list)
          trusted.push_back(identity->GetCertificate());
-      }
       std::string text = SignAssertion(GetAssertion(GetHolder()), c.signer);
       EXPECT_EQ(GetRefusal(text, trusted), c.refusal) << c.trusted;
 
@@ -187,9 +185,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       {Replace(text, "</ds:SignedInfo>", manyNamespaces + "</ds:SignedInfo>"), tooMany},
       {Replace(text, "</saml:Subject>", manyNamespaces + "</saml:Subject>"), tooMany},
    };
-   for (const auto& c : cases) {
+   for (const auto& c : cases)
       EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal);
-   }
 }
 
 }  // namespace

@@ -10,8 +10,8 @@
 
 #include <tavor/managedType.h>
 #include <tavor/version.h>
-#include "tavor/soap/binding.h"
 #include "queryHandlers.h"
+#include "tavor/soap/binding.h"
 #include "tavor/soap/names.h"
 
 namespace Tavor {

@@ -226,11 +226,10 @@ void FaultContextHandler::AbortContext(std::string& error) {
 }
 
 void FaultContextHandler::GetAny(Lumarin::Ref<Any>& out) {
-   if (_isArray) {
+   if (_isArray)
       out = _array.Take();
-   } else {
+   else
       out = _value;
-   }
 }
 
 AnyContextHandler::AnyContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields,

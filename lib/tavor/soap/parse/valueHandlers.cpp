@@ -6,8 +6,8 @@
 #include <lumarin/format.h>
 
 #include <tavor/version.h>
-#include "tavor/types/kinds.h"
 #include "tavor/soap/text.h"
+#include "tavor/types/kinds.h"
 
 namespace Tavor {
 namespace SoapParse {

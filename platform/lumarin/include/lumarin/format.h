@@ -71,9 +71,8 @@ public:
 
    static std::string PrintToString(const PrintFormatter& value);
    void Print(Writer* out) const {
-      if (_render) {
+      if (_render)
          _render(out, _value, _argument);
-      }
    }
 
 private:

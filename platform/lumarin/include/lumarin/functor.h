@@ -33,9 +33,8 @@ public:
    Functor(Functor&& other) noexcept { _call.swap(other._call); }
    template<class F, class = std::enable_if_t<!std::is_same_v<std::decay_t<F>, Functor>>>
    Functor(F callable) {
-      if (!Detail::IsEmptyCallable(callable, 0)) {
+      if (!Detail::IsEmptyCallable(callable, 0))
          _call = std::move(callable);
-      }
    }
    Functor& operator=(Functor other) noexcept {
       _call.swap(other._call);

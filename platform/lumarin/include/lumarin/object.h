@@ -79,9 +79,8 @@ public:
       Acquire();
    }
    ~Ref() {
-      if (_p) {
+      if (_p)
          _p->DecRef();
-      }
    }
    // The new reference is held before the old one goes.
    Ref& operator=(Ref other) noexcept {
@@ -95,9 +94,8 @@ public:
 private:
    friend class AtomicRef<T>;
    void Acquire() {
-      if (_p) {
+      if (_p)
          _p->IncRef();
-      }
    }
 
    T* _p;
@@ -150,9 +148,8 @@ public:
    explicit AtomicRef(T* p) : _p(nullptr) { Exchange(p); }
    AtomicRef(const AtomicRef&) = delete;
    ~AtomicRef() {
-      if (T* p = Get()) {
+      if (T* p = Get())
          p->DecRef();
-      }
    }
 
    T* Get() const { return _p.load(std::memory_order_acquire); }
@@ -208,14 +205,12 @@ template<class T, class U>
 T* NarrowToType(U* object) {
    if constexpr (Detail::IS_PLAIN_SUBCLASS<T, U>) {
       // Mostly the object is exactly a T, and this is several times as fast as a dynamic cast.
-      if (object && typeid(*object).name() == typeid(T).name()) {
+      if (object && typeid(*object).name() == typeid(T).name())
          return static_cast<T*>(object);
-      }
    }
    T* narrowed = dynamic_cast<T*>(object);
-   if (!narrowed && object) {
+   if (!narrowed && object)
       Detail::ThrowTypeMismatch(typeid(T), typeid(*object));
-   }
    return narrowed;
 }
 template<class T, class U>
@@ -262,9 +257,8 @@ public:
 
 private:
    void CutLink() const {
-      if (Detail::TargetLink* link = _link.Get()) {
+      if (Detail::TargetLink* link = _link.Get())
          link->Cut();
-      }
    }
 
    AtomicRef<Detail::TargetLink> _link;
@@ -280,9 +274,8 @@ public:
 
    // Throws NotInitializedException when there is none.
    const T& Get() const {
-      if (!_value) {
+      if (!_value)
          Detail::ThrowNotSet(std::is_same_v<T, std::string> ? "Not initialized" : "optional value not set");
-      }
       return *_value;
    }
    void Set(const T& value) { _value = value; }
