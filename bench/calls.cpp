@@ -27,7 +27,7 @@ int main() {
    Lumarin::System::CreateServerSocket("127.0.0.1", 0, socket);
    Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
    Ref<Tavor::SoapAdapter> adapter;
-   Tavor::CreateSoapAdapter(logger, server, socket, "/sdk", adapter);
+   Tavor::CreateSoapAdapter(logger, server, socket, "/soap", adapter);
    adapter->AddVersion(Tavor::FindVersionByQadelName("depot.version.version1"), Tavor::SoapAdapter::ENABLED,
                        logger);
    adapter->Start();

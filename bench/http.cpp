@@ -74,7 +74,7 @@ int main() {
    Ref<Http::HttpSvc> soapHttp, http;
    Http::CreateHttpSvc(soapSocket, nullptr, soapHttp);
    Ref<Soap::SoapSvc> soap;
-   Soap::CreateSoapSvcOnHttp(nullptr, soapHttp, "/sdk", soap);
+   Soap::CreateSoapSvcOnHttp(nullptr, soapHttp, "/soap", soap);
    soap->SetHandler(Ref<CallHandler>(new CallHandler));
    soap->Start();
    const std::string body = HttpClient(soapSocket->GetPort(), CALL_TEXT).Ask();

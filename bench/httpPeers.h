@@ -119,7 +119,7 @@ public:
 
    // Gives the body of the answer.
    std::string Ask() {
-      const std::string request = "POST /sdk HTTP/1.1\r\nHost: localhost\r\nContent-Type: text/xml\r\n" +
+      const std::string request = "POST /soap HTTP/1.1\r\nHost: localhost\r\nContent-Type: text/xml\r\n" +
                                   _cookie + "Content-Length: " + std::to_string(_body.size()) + "\r\n\r\n" +
                                   _body;
       if (send(_socket, request.data(), request.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(request.size()))

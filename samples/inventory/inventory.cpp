@@ -164,11 +164,11 @@ int main(int argc, char** argv) {
    Ref<Lumarin::System::ServerSocket> socket;
    Lumarin::System::CreateServerSocket("127.0.0.1", port, socket);
    Ref<Tavor::SoapAdapter> adapter;
-   Tavor::CreateSoapAdapter(logger, server, socket, "/sdk", adapter);
+   Tavor::CreateSoapAdapter(logger, server, socket, "/soap", adapter);
    adapter->AddVersion(Tavor::FindVersionByQadelName("inventory.version.version1"),
                        Tavor::SoapAdapter::ENABLED, logger);
    adapter->Start();
-   std::cout << "Serving http://127.0.0.1:" << socket->GetPort() << "/sdk; Ctrl+C ends it." << std::endl;
+   std::cout << "Serving http://127.0.0.1:" << socket->GetPort() << "/soap; Ctrl+C ends it." << std::endl;
 
    int received;
    sigwait(&endSignals, &received);

@@ -54,7 +54,7 @@ TEST(ServedRequest, ReachesTheMethodWithItsCaller) {
    Lumarin::System::CreateServerSocket("127.0.0.1", 0, socket);
    Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
    Ref<Tavor::SoapAdapter> adapter;
-   Tavor::CreateSoapAdapter(logger, server, socket, "/sdk", adapter);
+   Tavor::CreateSoapAdapter(logger, server, socket, "/soap", adapter);
    Tavor::Version* version = Tavor::FindVersionByQadelName("test.account.version1");
    adapter->AddVersion(version, Tavor::SoapAdapter::DEFAULT_VERSION_URI, logger);
    adapter->Start();
@@ -78,7 +78,7 @@ TEST(ServedRequest, ReachesTheMethodWithItsCaller) {
 
    auto call = [&](const std::string& body) {
       RawClient client(socket->GetPort());
-      client.Send("POST /sdk HTTP/1.1\r\nHost: test\r\nSOAPAction: \"urn:account/1.0\"\r\nContent-Length: " +
+      client.Send("POST /soap HTTP/1.1\r\nHost: test\r\nSOAPAction: \"urn:account/1.0\"\r\nContent-Length: " +
                   std::to_string(body.size()) + "\r\n\r\n" + body);
       return client.Receive().body;
    };

@@ -23,7 +23,7 @@ std::string MakeEnvelope(const std::string& header, const std::string& body) {
 }
 
 std::string MakeRequest(const std::string& envelope, const std::string& httpHeaders = "") {
-   return "POST /sdk HTTP/1.1\r\nHost: x\r\nContent-Length: " + std::to_string(envelope.size()) + "\r\n" +
+   return "POST /soap HTTP/1.1\r\nHost: x\r\nContent-Length: " + std::to_string(envelope.size()) + "\r\n" +
           httpHeaders + "\r\n" + envelope;
 }
 
@@ -68,7 +68,7 @@ protected:
    void Listen() {
       Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
       Lumarin::System::CreateServerSocket("127.0.0.1", 0, _socket);
-      Tavor::CreateSoapAdapter(logger, _server, _socket, "/sdk", _adapter);
+      Tavor::CreateSoapAdapter(logger, _server, _socket, "/soap", _adapter);
       const std::pair<const char*, SoapAdapter::HandlingType> versions[] = {
          {"depot.version.version1", SoapAdapter::ENABLED},
          {"depot.version.version2", SoapAdapter::DEFAULT_VERSION_URI},

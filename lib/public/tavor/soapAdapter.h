@@ -5,7 +5,7 @@
 //    Lumarin::Ref<Lumarin::System::ServerSocket> socket;
 //    Lumarin::System::CreateServerSocket("127.0.0.1", 8080, socket);
 //    Lumarin::Ref<SoapAdapter> adapter;
-//    CreateSoapAdapter(logger, server, socket, "/sdk", adapter);
+//    CreateSoapAdapter(logger, server, socket, "/soap", adapter);
 //    adapter->AddVersion(FindVersionByQadelName("inventory.version.version1"), SoapAdapter::ENABLED, logger);
 //    adapter->Start();
 //

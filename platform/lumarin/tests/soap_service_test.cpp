@@ -146,8 +146,8 @@ TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
    };
    for (const auto& item : cases) {
       SCOPED_TRACE(item.name);
-      Serve("/sdk", item.answer);
-      WireResponse response = Ask(Post("/sdk", "<a/>"));
+      Serve("/soap", item.answer);
+      WireResponse response = Ask(Post("/soap", "<a/>"));
       EXPECT_EQ(item.status, response.status);
       EXPECT_EQ("text/xml; charset=utf-8", response.headers["content-type"]);
       EXPECT_EQ(item.text, response.body);
@@ -156,26 +156,26 @@ TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
 }
 
 TEST_F(SoapServiceTest, ServesItsPathAndWhatLiesBelow) {
-   Serve("/sdk", Echo);
+   Serve("/soap", Echo);
    const struct {
       std::string request;
       int status;
    } cases[] = {
-      {Post("/sdk", ""), 200},
-      {Post("/sdk/", ""), 200},
-      {Post("/sdk/x?y=/z", ""), 200},
-      {Post("/sdk?x", ""), 200},
-      {Post("/sdkx", ""), 404},
+      {Post("/soap", ""), 200},
+      {Post("/soap/", ""), 200},
+      {Post("/soap/x?y=/z", ""), 200},
+      {Post("/soap?x", ""), 200},
+      {Post("/soapx", ""), 404},
       {Post("/", ""), 404},
-      {"GET /sdk HTTP/1.1\r\n\r\n", 405},
-      {"PUT /sdk HTTP/1.1\r\n\r\n", 405},
+      {"GET /soap HTTP/1.1\r\n\r\n", 405},
+      {"PUT /soap HTTP/1.1\r\n\r\n", 405},
       {"GET /service HTTP/1.1\r\n\r\n", 404},
    };
    for (const auto& item : cases)
       EXPECT_EQ(item.status, Ask(item.request).status) << item.request;
 
    // The number of the run tells clients that the server was started anew.
-   const std::string infoRequest = "GET /sdk/service HTTP/1.1\r\n\r\n";
+   const std::string infoRequest = "GET /soap/service HTTP/1.1\r\n\r\n";
    WireResponse info = Ask(infoRequest);
    EXPECT_EQ("text/xml; charset=utf-8", info.headers["content-type"]);
    EXPECT_EQ(0u, info.headers.count("set-cookie"));
