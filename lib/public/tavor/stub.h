@@ -10,6 +10,7 @@
 
 #include <lumarin/functor.h>
 #include <lumarin/object.h>
+#include <lumarin/thread.h>
 
 #include <tavor/managedObject.h>
 #include <tavor/requestContext.h>
@@ -18,7 +19,6 @@ namespace Lumarin {
 class Exception;
 namespace System {
 class BindingInfo;
-class ScheduledItem;
 }  // namespace System
 }  // namespace Lumarin
 
@@ -41,8 +41,8 @@ public:
    virtual void StartInvoke_Task(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,
                                  RequestContext* context, const InvokeCompletion& completion,
                                  Lumarin::Ref<Lumarin::System::ScheduledItem>& item) = 0;
-   // Ends all outstanding calls with `reason`.
-   virtual void Terminate(const Lumarin::Exception* reason) = 0;
+   // Ends all outstanding calls with `reason`. A transport that can't throws `NotSupportedException`.
+   virtual void Terminate(const Lumarin::Exception* reason);
    virtual void Close() = 0;
    virtual void GetBindingInfo(const std::type_info& kind, Lumarin::Ref<Lumarin::System::BindingInfo>& first,
                                Lumarin::Ref<Lumarin::System::BindingInfo>& second) = 0;

@@ -42,6 +42,10 @@ void ReplaceObject(const std::string& key, Any* value) {
 
 }  // namespace
 
+void StubAdapter::Terminate(const Lumarin::Exception*) {
+   throw Lumarin::NotSupportedException();
+}
+
 StubImpl::StubImpl(const std::string& moId, StubAdapter* adapter, RequestContext* context)
    : _moId(moId), _adapter(adapter), _requestContext(context) {}
 
