@@ -1,10 +1,16 @@
 # `cmake --install` lays out what hosts build against; samples/first shows how they do.
+include(CMakePackageConfigHelpers)
+include(GNUInstallDirs)
 
-set(package share/tavor) # the type generator's descriptions and CMake files, placed as in this tree
+# The type generator's descriptions and CMake files, placed as in this tree. Below the libraries' folder, so that
+# both widths can be installed side by side.
+set(package ${CMAKE_INSTALL_LIBDIR}/tavor)
 
-install(TARGETS tavor lumarin qadelc EXPORT TavorTargets
-        RUNTIME DESTINATION bin LIBRARY DESTINATION lib FILE_SET HEADERS DESTINATION include)
-install(DIRECTORY ${PROJECT_BINARY_DIR}/generated/tavor/ DESTINATION include FILES_MATCHING PATTERN *.h)
+install(TARGETS tavor lumarin qadelc EXPORT TavorTargets FILE_SET HEADERS)
+install(DIRECTORY ${PROJECT_BINARY_DIR}/generated/tavor/ TYPE INCLUDE FILES_MATCHING PATTERN *.h)
 install(DIRECTORY qadel/core qadel/reflect DESTINATION ${package}/qadel)
 install(EXPORT TavorTargets NAMESPACE Tavor:: DESTINATION ${package}/cmake)
-install(FILES cmake/TavorConfig.cmake cmake/TavorTypes.cmake cmake/x86.cmake DESTINATION ${package}/cmake)
+write_basic_package_version_file(TavorConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES cmake/TavorConfig.cmake ${PROJECT_BINARY_DIR}/TavorConfigVersion.cmake cmake/TavorTypes.cmake
+              cmake/x86.cmake
+        DESTINATION ${package}/cmake)

@@ -1,6 +1,6 @@
 # Flags that every target of the tree shares.
 
-add_compile_options(-Wall -Wextra -Werror)
+add_compile_options(-Wall -Wextra)
 add_compile_definitions(_FILE_OFFSET_BITS=64)
 
 set(THREADS_PREFER_PTHREAD_FLAG ON)

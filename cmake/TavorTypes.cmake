@@ -7,11 +7,9 @@
 # The types are registered when the program or shared library is loaded; with MANUAL that is left to a call of
 # Tavor::RegisterCatalogue.
 
-# Below it stands the library's own qadel/ folder.
-get_filename_component(TAVOR_TYPES_ROOT ${CMAKE_CURRENT_LIST_DIR} DIRECTORY)
-
 function(tavor_add_types target)
    cmake_parse_arguments(PARSE_ARGV 1 arg "MANUAL" "ROOT" "")
+   cmake_path(GET CMAKE_CURRENT_FUNCTION_LIST_DIR PARENT_PATH library_root) # the library's own qadel/ is there
    set(root ${CMAKE_CURRENT_SOURCE_DIR})
    if(arg_ROOT)
       set(root ${arg_ROOT})
@@ -30,7 +28,7 @@ function(tavor_add_types target)
       add_custom_command(
          OUTPUT ${output}.h ${output}.cpp
          COMMAND ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:Tavor::qadelc> ${register}
-                 -I ${root} -I ${TAVOR_TYPES_ROOT} -o ${generated} --deps ${output}.d ${name}
+                 -I ${root} -I ${library_root} -o ${generated} --deps ${output}.d ${name}
          DEPENDS ${file} Tavor::qadelc
          DEPFILE ${output}.d
          COMMENT "Writing the types of ${name}"

@@ -8,6 +8,8 @@
 #include <fstream>
 #include <string>
 
+#include "support/builtProgram.h"
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -25,8 +27,11 @@ protected:
    // The exit code and what the compiler printed, with the folder's name taken out.
    std::string Compile(const std::string& name) {
       const std::string folder = _folder.string();
-      const std::string command =
-         QADELC " -I " + folder + " -I " TEST_DATA_DIR "/../.. -o " + folder + "/out " + name + " 2>&1";
+      const Lumarin::System::SysCommandSpec program = BuiltProgram("qadelc");
+      std::string command = program.command;
+      for (const std::string& argument : program.arguments)
+         command += " " + argument;
+      command += " -I " + folder + " -I " TEST_DATA_DIR "/../.. -o " + folder + "/out " + name + " 2>&1";
       FILE* output = popen(command.c_str(), "r");
       std::string text;
       for (int c; (c = fgetc(output)) != EOF;)
