@@ -414,8 +414,9 @@ TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {
       const int flags = fcntl(file, F_GETFD);
       sockaddr_storage address;
       socklen_t length = sizeof address;
-      if (flags >= 0 && getsockname(file, reinterpret_cast<sockaddr*>(&address), &length) == 0)
+      if (flags >= 0 && getsockname(file, reinterpret_cast<sockaddr*>(&address), &length) == 0) {
          ASSERT_TRUE(flags & FD_CLOEXEC) << file;
+      }
    }
 }
 
