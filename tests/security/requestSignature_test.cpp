@@ -157,8 +157,9 @@ TEST(SignedRequest, EveryAttackIsRefusedAndLogged) {
       Call call(c.request, c.trusted);
       EXPECT_FALSE(call.isFound);
       EXPECT_EQ(call.log.back(), c.outcome);
-      if (!c.reason.empty())
+      if (!c.reason.empty()) {
          EXPECT_THAT(call.log, testing::Contains(c.reason));
+      }
    }
 }
 

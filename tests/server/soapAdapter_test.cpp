@@ -303,8 +303,9 @@ TEST_F(SoapAdapterTest, HoldsRequestsToTheirLimits) {
          Listen();
          const WireResponse response = Send(MakeRequest(echo));
          EXPECT_EQ(response.status, isAccepted ? 200 : 500) << c.setting << response.body;
-         if (!isAccepted)
+         if (!isAccepted) {
             EXPECT_EQ(GetFaultText(response).substr(0, c.refusal.size()), c.refusal);
+         }
       }
       settings->Remove("tavor/soapRequest");
    }
@@ -321,8 +322,9 @@ TEST_F(SoapAdapterTest, RequestsCutAnywhereGetOneAnswer) {
       const std::string answer = client.ReceiveRest();
       EXPECT_EQ(answer.find("EchoResponse"), std::string::npos) << length;
       EXPECT_EQ(answer.find("HTTP/1.1", 1), std::string::npos) << length;
-      if (length >= head)
+      if (length >= head) {
          EXPECT_EQ(answer.compare(0, 13, "HTTP/1.1 500 "), 0) << length << answer;
+      }
    }
    EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
 }

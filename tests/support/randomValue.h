@@ -11,9 +11,9 @@
 #include <tavor/array.h>
 #include <tavor/enumType.h>
 #include <tavor/fault.h>
-#include <tavor/kinds.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
+#include "tavor/types/kinds.h"
 
 namespace Test {
 
