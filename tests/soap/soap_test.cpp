@@ -233,6 +233,30 @@ TEST(SoapResponse, ResultsAndFaults) {
       EXPECT_THROW(read("plant", body, isFault), Fault::SystemError::Exception) << body;
 }
 
+// A host that has parsed a document for reasons of its own.
+TEST(SoapDocument, HostsReadValuesAndFaultsFromIt) {
+   Ref<Lumarin::Xml::XMLParser> parser;
+   GetXmlParserPool()->GetParser(parser);
+   Ref<Lumarin::Xml::Node> document;
+   parser->Parse(
+      Read("<log><plant><key>rose</key><height>3</height></plant><Fault><faultstring>cold"
+           "</faultstring><detail><FrozenFault><degrees>-4</degrees></FrozenFault></detail></Fault></log>"),
+      document);
+   Lumarin::Xml::ElementNode* log = Lumarin::NarrowToType<Lumarin::Xml::Document>(document)->GetRootElement();
+
+   Ref<SoapDeserializationVistor> reader;
+   CreateSoapDeserializationVisitor(GetVersion("version2"), log->FindChild("plant"), reader, GetType<Plant>(),
+                                    true);
+   Ref<Any> plant;
+   DeserializeObj(reader, plant);
+   EXPECT_TRUE(AreEqualAnys(plant, Ref<Any>(NewPlant("rose", 3))));
+
+   Ref<MethodFault> fault;
+   ParseFaultNode(log->FindChild("Fault"), GetVersion("version2"), fault);
+   EXPECT_EQ(Lumarin::NarrowToType<Frozen>(fault)->GetDegrees(), -4);
+   EXPECT_EQ(fault->GetMsg(), "cold");
+}
+
 TEST(SoapObject, Text) {
    const std::pair<Ref<Any>, const char*> cases[] = {
       {new Primitive<bool>(true), "\"xsd:boolean\">true"},

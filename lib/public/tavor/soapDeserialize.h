@@ -11,6 +11,7 @@
 #include <lumarin/stream.h>
 #include <lumarin/xml.h>
 
+#include <tavor/fault.h>
 #include <tavor/serialize.h>
 #include <tavor/serializeVisitor.h>
 
@@ -42,6 +43,24 @@ void DeserializeSoapToObject(const std::string& text, Lumarin::Ref<Any>& result,
 // is wrong.
 void DeserializeDataFieldQs(Lumarin::Reader* reader, DataField* field, Version* version,
                             Lumarin::Ref<Any>& result, ResultFilter* filter);
+
+// Hands `DeserializeObj` the values of a document that is parsed already, and that outlives it. One pass
+// forward: each field takes the next element if it has the field's name; else it is absent.
+class SoapDeserializationVistor : public virtual DeserializationVistor {
+public:
+   // Starts again at another element. A null type is "any".
+   virtual void Reset(Lumarin::Xml::ElementNode* start, Type* type) = 0;
+};
+
+// Reads from `start`, which is not null, and the elements beside it. Without a version, the start element
+// names it. A fault at the root stands in a wrapper, with its message, or is the start element itself.
+void CreateSoapDeserializationVisitor(Version* version, Lumarin::Xml::ElementNode* start,
+                                      Lumarin::Ref<SoapDeserializationVistor>& result, Type* type,
+                                      bool rootFaultWrapped);
+
+// The fault that the element "Fault" of a reply holds, with its message. Throws `SystemError` when it holds
+// none, and `NotFoundException` when the version doesn't know its type.
+void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin::Ref<MethodFault>& out);
 
 // The process's pool of parsers; it lives until exit.
 Lumarin::Xml::XMLParserPool* GetXmlParserPool();

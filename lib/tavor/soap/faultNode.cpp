@@ -1,8 +1,8 @@
-#include "faultNode.h"
+// The fault in a reply.
 
 #include <qadel/core/faults.h>
+#include <tavor/soapDeserialize.h>
 #include <tavor/version.h>
-#include "domReader.h"
 
 namespace Tavor {
 namespace {

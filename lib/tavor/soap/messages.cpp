@@ -9,7 +9,6 @@
 #include <tavor/version.h>
 #include "binding.h"
 #include "domReader.h"
-#include "faultNode.h"
 #include "tavor/serialize/writeRaw.h"
 #include "tavor/soap/parse/documentReader.h"
 
