@@ -1,11 +1,14 @@
 #include <tavor/debugSerialize.h>
 
+#include <vector>
+
 #include <lumarin/format.h>
 #include <lumarin/panic.h>
 #include <lumarin/system.h>
 
 #include <tavor/printValue.h>
-#include <tavor/serializeVisitor.h>
+#include "secrets.h"
+#include "twoWayWalk.h"
 
 namespace Tavor {
 namespace {
@@ -28,7 +31,7 @@ std::string GetTypeName(Type* type) {
    return type == nullptr ? "unknown" : type->GetName();
 }
 
-class DebugSerializeVisitor : public SerializeVisitor {
+class DebugSerializeVisitor : public SerializeVisitor, public PropertyObserver {
 public:
    explicit DebugSerializeVisitor(Lumarin::Writer* writer) : _writer(writer) {
       LUMARIN_ASSERT(writer != nullptr, "writer != __null", SOURCE);
@@ -42,6 +45,11 @@ public:
       CheckAtRoot(serialize);
       MessageFormatter::Print(_writer, "End(type=%1)\n", GetTypeName(type));
    }
+
+   void BeginProperty(DataObject* object, DataProperty* property) override {
+      _scopes.push_back(_scopes.back().Enter(object, property));
+   }
+   void EndProperty() override { _scopes.pop_back(); }
 
    void BeginDataObject(Referrer* referrer, DataObjectType** type, bool& set) override {
       BeginLine("BeginDataObject(type=%1 referrer=%2 set=%3)\n", *type, referrer, set);
@@ -100,7 +108,7 @@ public:
       ValueLine("Link", referrer, typeName + ":" + key, set);
    }
    void ValueSecret(Referrer* referrer, std::string&, bool& set) override {
-      ValueLine("string<secret>", referrer, "(not shown)", set);
+      ValueLine("string<secret>", referrer, NOT_SHOWN, set);
    }
 
 private:
@@ -125,13 +133,15 @@ private:
       MessageFormatter::Print(_writer, format, GetTypeName(type), GetPlace(referrer));
    }
    void ValueLine(const char* type, Referrer* referrer, const PrintFormatter& value, bool set) {
+      const PrintFormatter shown = _scopes.back().IsSecret() ? PrintFormatter(NOT_SHOWN) : value;
       Indent();
       MessageFormatter::Print(_writer, "Value(type=%1 referrer=%2 value=%3 set=%4)\n", type,
-                              GetPlace(referrer), set ? value : PrintFormatter("null"), set);
+                              GetPlace(referrer), set ? shown : PrintFormatter("null"), set);
    }
 
    const Lumarin::Ref<Lumarin::Writer> _writer;
    int _depth = 0;
+   std::vector<SecretScope> _scopes = {SecretScope()};  // of the root and of each open property
 };
 
 }  // namespace

@@ -5,9 +5,9 @@
 
 #include <lumarin/format.h>
 #include <lumarin/panic.h>
-#include <lumarin/string_util.h>
 
-#include <qadel/core/propertyCollector.h>
+#include <tavor/array.h>
+#include <tavor/fault.h>
 #include <tavor/managedType.h>
 #include <tavor/printValue.h>
 
@@ -15,25 +15,7 @@ namespace Tavor {
 namespace {
 
 const char* const SOURCE = "lib/tavor/stringSerialize";
-const char* const NOT_SHOWN = "(not shown)";
 const int BYTES_IN_A_LINE = 16;
-
-bool NamesSecret(const std::string& name) {
-   const std::string lower = Lumarin::StringUtil::ToLower(name);
-   return lower.find("password") != std::string::npos || lower.find("chapsecret") != std::string::npos;
-}
-
-// Pairs of a name and a value hold a secret in a field whose own name doesn't tell. Returns that field's
-// name, or null.
-const char* FindSecretField(Any* object) {
-   if (KeyAnyValue* pair = dynamic_cast<KeyAnyValue*>(object))
-      return NamesSecret(pair->GetKey()) ? "value" : nullptr;
-   if (DynamicProperty* property = dynamic_cast<DynamicProperty*>(object))
-      return NamesSecret(property->GetName()) ? "val" : nullptr;
-   if (auto change = dynamic_cast<Core::PropertyCollector::Change*>(object))
-      return NamesSecret(change->GetName()) ? "val" : nullptr;
-   return nullptr;
-}
 
 // The item type of an array type; null for any other.
 Type* GetItemType(Type* type) {
@@ -50,7 +32,7 @@ bool IsItem(Field* field) {
 SimpleTextVisitor::SimpleTextVisitor(unsigned flags, Lumarin::Writer* writer)
    : _flags(flags), _writer(writer) {
    LUMARIN_ASSERT(writer != nullptr, "writer != __null", SOURCE);
-   _containers.push_back({0, 0, nullptr, false, nullptr});
+   _containers.push_back({0, 0, nullptr, nullptr, SecretScope()});
 }
 
 Version* SimpleTextVisitor::Begin(Field*, Any*) {
@@ -62,8 +44,8 @@ void SimpleTextVisitor::End(Field*) {
    LUMARIN_ASSERT(_containers.size() == 1, "_objectLength.size() == 1", SOURCE);
 }
 
-void SimpleTextVisitor::Open(int length, Type* itemType, bool isSecret, const char* secretField) {
-   _containers.push_back({length, 0, itemType, isSecret, secretField});
+void SimpleTextVisitor::Open(int length, Type* itemType, DataObject* object, const SecretScope& scope) {
+   _containers.push_back({length, 0, itemType, object, scope});
 }
 
 int SimpleTextVisitor::Close() {
@@ -87,33 +69,37 @@ void SimpleTextVisitor::ElementEnd(Field* field) {
    EmitNewline();
 }
 
-bool SimpleTextVisitor::IsSecret(Field* field) const {
-   if (!HasFlag(F_HIDE_SECRETS))
-      return false;
+SecretScope SimpleTextVisitor::GetScope(Field* field) const {
    const Container& container = _containers.back();
-   if (container.isSecret)
-      return true;
-   if (field == nullptr || field->_field == nullptr)
-      return false;
-   const std::string& name = field->_field->GetName();
-   return NamesSecret(name) || (container.secretField != nullptr && name == container.secretField);
+   if (!HasFlag(F_HIDE_SECRETS) || field == nullptr || IsItem(field))
+      return container.scope;
+   return container.scope.Enter(container.object, field->_field);
 }
 
 void SimpleTextVisitor::ValueText(Field* field, const std::string& text) {
    ElementBegin(field);
-   Emit(IsSecret(field) ? NOT_SHOWN : text);
+   Emit(GetScope(field).IsSecret() ? NOT_SHOWN : text);
    ElementEnd(field);
 }
 
-void SimpleTextVisitor::OpenObject(Field* field, Any* object) {
-   DataObjectType* type = Lumarin::NarrowToType<DataObject>(object)->_GetDataType();
-   bool isSecret = IsSecret(field);
+// A text that is declared secret has quotes where it is hidden, and none where it is shown.
+void SimpleTextVisitor::SecretValue(Field* field, const std::string& text) {
+   ElementBegin(field);
+   if (!HasFlag(F_HIDE_SECRETS))
+      Emit(text);
+   else
+      Emit(NamesSecret(field->_field->GetName()) ? NOT_SHOWN : FormatString(NOT_SHOWN));
+   ElementEnd(field);
+}
+
+void SimpleTextVisitor::OpenObject(Field* field, Any* value) {
+   DataObject* object = Lumarin::NarrowToType<DataObject>(value);
+   DataObjectType* type = object->_GetDataType();
    ElementBegin(field);
    EmitTypeName(type->GetName());
    EmitBeginDataObject();
    EmitNewline();
-   Open(static_cast<int>(type->GetProperties().size()), nullptr, isSecret,
-        HasFlag(F_HIDE_SECRETS) ? FindSecretField(object) : nullptr);
+   Open(static_cast<int>(type->GetProperties().size()), nullptr, object, GetScope(field));
 }
 
 void SimpleTextVisitor::BeginDataObject(Field* field, Any* object) {
@@ -136,7 +122,6 @@ void SimpleTextVisitor::EndFault(Field* field) {
 }
 
 void SimpleTextVisitor::BeginArray(Field* field, Any* array) {
-   bool isSecret = IsSecret(field);
    ElementBegin(field);
    Type* itemType = GetItemType(array->_GetType());
    if (field != nullptr && field->_field != nullptr) {
@@ -152,7 +137,7 @@ void SimpleTextVisitor::BeginArray(Field* field, Any* array) {
    int length = Lumarin::NarrowToType<Collection>(array)->GetLength();
    if (length > 0)
       EmitNewline();
-   Open(length, itemType, isSecret, nullptr);
+   Open(length, itemType, nullptr, GetScope(field));
 }
 
 void SimpleTextVisitor::EndArray(Field* field) {
@@ -196,7 +181,7 @@ void SimpleTextVisitor::MoRefValue(Field* field, MoRef* value) {
 void SimpleTextVisitor::StringValue(Field* field, const std::string& value) {
    DataField* dataField = field == nullptr ? nullptr : field->_field;
    if (dataField != nullptr && dataField->IsSecret())
-      ValueText(field, HasFlag(F_HIDE_SECRETS) ? FormatString(NOT_SHOWN) : value);
+      SecretValue(field, value);
    else if (dataField != nullptr && dataField->IsStringLink())
       LinkValue(field, value);
    else
@@ -224,9 +209,7 @@ void SimpleTextVisitor::LinkValue(Field* field, const std::string& key) {
 }
 
 void SimpleTextVisitor::BinaryValue(Field* field, const Binary& value) {
-   bool isMarkedSecret =
-      HasFlag(F_HIDE_SECRETS) && field != nullptr && field->_field != nullptr && field->_field->IsSecret();
-   if (isMarkedSecret || IsSecret(field)) {
+   if (GetScope(field).IsSecret()) {
       ValueText(field, NOT_SHOWN);
       return;
    }
@@ -234,7 +217,7 @@ void SimpleTextVisitor::BinaryValue(Field* field, const Binary& value) {
    int count = static_cast<int>(value.size());
    bool isBlock = field != nullptr && field->_field != nullptr && count > BYTES_IN_A_LINE;
    if (isBlock)
-      Open(1, nullptr, false, nullptr);
+      Open(1, nullptr, nullptr, SecretScope());
    for (int begin = 0; begin < count; begin += BYTES_IN_A_LINE) {
       if (isBlock || begin > 0) {
          EmitNewline();

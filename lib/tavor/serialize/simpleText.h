@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <tavor/simpleText.h>
+#include "secrets.h"
 
 namespace Tavor {
 
@@ -68,20 +69,21 @@ protected:
 private:
    // An open data object, array or block of bytes, and outermost the root.
    struct Container {
-      int length;               // how many elements it could have
-      int ended;                // how many were written
-      Type* itemType;           // of an array
-      bool isSecret;            // nothing within may be shown
-      const char* secretField;  // nor the field of this name, which a sibling calls a password
+      int length;          // how many elements it could have
+      int ended;           // how many were written
+      Type* itemType;      // of an array
+      DataObject* object;  // null for the others
+      SecretScope scope;   // never secret while secrets are shown
    };
 
-   void Open(int length, Type* itemType, bool isSecret, const char* secretField);
+   void Open(int length, Type* itemType, DataObject* object, const SecretScope& scope);
    int Close();  // returns the length
    void ElementBegin(Field* field);
    void ElementEnd(Field* field);
    void ValueText(Field* field, const std::string& text);
-   void OpenObject(Field* field, Any* object);
-   bool IsSecret(Field* field) const;
+   void SecretValue(Field* field, const std::string& text);
+   void OpenObject(Field* field, Any* value);
+   SecretScope GetScope(Field* field) const;
 
    const unsigned _flags;
    const Lumarin::Ref<Lumarin::Writer> _writer;

@@ -8,6 +8,16 @@
 
 namespace Tavor {
 
+// For a visitor that needs more than the names of the properties: the writing walk tells it where it is.
+class PropertyObserver {
+public:
+   virtual void BeginProperty(DataObject* object, DataProperty* property) = 0;
+   virtual void EndProperty() = 0;
+
+protected:
+   ~PropertyObserver() {}
+};
+
 // `type`, or its nearest base that the version knows. Throws `TypeMismatchException` when there is none.
 Type* GetCompatible(Type* type, Version* version);
 

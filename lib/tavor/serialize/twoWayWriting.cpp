@@ -20,7 +20,10 @@ const int SKIP_UNSET_ARRAYS = 1;
 class Serializer {
 public:
    Serializer(SerializeVisitor* visitor, Version* version, int flags)
-      : _visitor(visitor), _version(version), _flags(flags) {}
+      : _visitor(visitor),
+        _observer(dynamic_cast<PropertyObserver*>(visitor)),
+        _version(version),
+        _flags(flags) {}
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
       type = GetCompatible(type, _version);
@@ -91,13 +94,21 @@ private:
       if (set) {
          for (DataProperty* property : type->GetProperties())
             if (_version == nullptr || property->IsVisible(_version))
-               WriteProperty(property, object);
+               WriteObservedProperty(property, object);
          if (type->GetKind() == Type::KIND_FAULT) {
             Referrer message("msg");
             WritePrimitive(message, Lumarin::NarrowToType<MethodFault>(value)->GetMsg(), true);
          }
       }
       _visitor->EndDataObject(&referrer, type);
+   }
+
+   void WriteObservedProperty(DataProperty* property, DataObject* object) {
+      if (_observer != nullptr)
+         _observer->BeginProperty(object, property);
+      WriteProperty(property, object);
+      if (_observer != nullptr)
+         _observer->EndProperty();
    }
 
    void WriteProperty(DataProperty* property, DataObject* object) {
@@ -196,6 +207,7 @@ private:
    }
 
    SerializeVisitor* const _visitor;
+   PropertyObserver* const _observer;  // the visitor, or null
    const Lumarin::Ref<Version> _version;
    const int _flags;
 };
