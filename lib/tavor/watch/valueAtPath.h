@@ -1,0 +1,64 @@
+#pragma once
+
+// What a property path leads to, in a value and in a type.
+//
+// The path's first name is `property`, which the caller has looked up by it; the walk begins behind it. Keys
+// select items by content, never by place:
+//
+//    items of the array                           [3]            ["k"]
+//    ints                                         equals 3
+//    texts, references                                           equals k, has the id k
+//    data objects with a field "key" of these     its key does   its key does
+//
+// "length" behind any array is the number of its items. Everything else throws the InvalidProperty fault with
+// the whole path. No path stops the process. The functions have no state.
+
+#include <string>
+
+#include <lumarin/exception.h>
+
+#include <tavor/any.h>
+#include <tavor/managedType.h>
+#include <tavor/propertyPath.h>
+
+namespace TAVOR_PUBLIC Tavor {
+
+// The path leads through a field that the caller's version doesn't know.
+class InvisiblePropertyException : public Lumarin::Exception {
+public:
+   explicit InvisiblePropertyException(const PropertyPath& path)
+      : Exception("InvisibleProperty: " + path), _path(path) {}
+   const PropertyPath& GetPath() const { return _path; }
+   LUMARIN_EXCEPTION(InvisiblePropertyException)
+
+private:
+   PropertyPath _path;
+};
+
+// The part of `value`, the value of `property`, that the path names. Fields of subtypes are found, and where
+// any value is declared, the value's own type decides. An unset array reads as an empty one, a link as the
+// key of its target. A part keeps the whole alive as long as the thread's current activation lives.
+//
+// False when the walk ends early: at a key that no item has, with `result` as it was; at an unset value, with
+// that in `result`.
+bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
+                                Lumarin::Ref<Any>& result);
+
+// The same for a caller that speaks `version`; throws `InvisiblePropertyException`. Null sees everything.
+bool ExtractVisibleValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
+                                       Version* version, Lumarin::Ref<Any>& result);
+
+// With `pathOnly` it only throws what the walk throws: `result` is left alone, and the answer is false.
+bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property, const PropertyPath& path,
+                                          Version* version, Lumarin::Ref<Any>& result, bool pathOnly);
+
+// Checks a client's path, its keys included, and gives the declared type at its end; null when `version`
+// doesn't know a type on the way. A null `property` is refused like any wrong path, and so is a path that
+// goes on behind a link. `isLink` tells whether it ends at one.
+Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path, Version* version,
+                            bool& isLink);
+
+// The text by which links name a data object. False, with `key` as it was, for a value without a key.
+bool GetLinkKey(Any* value, std::string& key);
+
+}  // namespace Tavor
