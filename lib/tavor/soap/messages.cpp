@@ -1,5 +1,7 @@
 // Whole SOAP messages, and single values as documents of their own.
 
+#include "messages.h"
+
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
 #include <lumarin/soap.h>
@@ -36,6 +38,17 @@ void FilterMissingFields(MissingFields& missing, ResultFilter* filter) {
 
 }  // namespace
 
+void WriteEnvelopeStart(Lumarin::Writer* target, RequestContext* context, Version* version) {
+   WriteRaw(target, ENVELOPE_START);
+   if (context != nullptr)
+      SerializeRequestContextToSoap(context, version, target);
+   WriteRaw(target, BODY_START);
+}
+
+void WriteEnvelopeEnd(Lumarin::Writer* target) {
+   WriteRaw(target, ENVELOPE_END);
+}
+
 void SerializeSoapRequest(Lumarin::Writer* target, const std::string& peerName, Logger* logger, bool taskForm,
                           Version* version, MoRef* moRef, ManagedMethod* method,
                           Lumarin::RefVector<Any>& args, RequestContext* context,
@@ -46,12 +59,9 @@ void SerializeSoapRequest(Lumarin::Writer* target, const std::string& peerName, 
    LUMARIN_ASSERT(logger != nullptr, "logger != __null", WRITER_SOURCE);
    LUMARIN_ASSERT(moRef != nullptr, "moRef != __null", WRITER_SOURCE);
    SoapBinding binding(version, logger, peerName, serverGuid);
-   WriteRaw(target, ENVELOPE_START);
-   if (context != nullptr)
-      SerializeRequestContextToSoap(context, version, target);
-   WriteRaw(target, BODY_START);
+   WriteEnvelopeStart(target, context, version);
    binding.SerializeRequest(method, moRef, args, taskForm, target);
-   WriteRaw(target, ENVELOPE_END);
+   WriteEnvelopeEnd(target);
 }
 
 void SerializeSoapResponse(Lumarin::Writer* target, ManagedMethod* method, Version* version,
@@ -61,10 +71,9 @@ void SerializeSoapResponse(Lumarin::Writer* target, ManagedMethod* method, Versi
    LUMARIN_ASSERT(method != nullptr, "method != __null", WRITER_SOURCE);
    LUMARIN_ASSERT(version != nullptr, "version != __null", WRITER_SOURCE);
    LUMARIN_ASSERT(logger != nullptr, "logger != __null", WRITER_SOURCE);
-   WriteRaw(target, ENVELOPE_START);
-   WriteRaw(target, BODY_START);
+   WriteEnvelopeStart(target, nullptr, version);
    SoapBinding(version, logger, peerName, serverGuid).SerializeResponse(target, method, result, false);
-   WriteRaw(target, ENVELOPE_END);
+   WriteEnvelopeEnd(target);
 }
 
 void SerializeObjectToSoap(Any* value, Lumarin::Writer* writer, Version* version) {

@@ -18,30 +18,13 @@
 #include "file_descriptor.h"
 #include "http_connection.h"
 #include "io_context.h"
+#include "socket_address.h"
 
 namespace Lumarin {
 
 namespace asio = boost::asio;
 
 namespace {
-
-struct SocketAddress {
-   sockaddr_storage storage;
-   socklen_t length = sizeof storage;
-
-   sockaddr* Get() { return reinterpret_cast<sockaddr*>(&storage); }
-   const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&storage); }
-
-   int GetPort() const {
-      return ntohs(storage.ss_family == AF_INET6 ? reinterpret_cast<const sockaddr_in6&>(storage).sin6_port
-                                                 : reinterpret_cast<const sockaddr_in&>(storage).sin_port);
-   }
-   Ref<System::BindingInfo> Describe() const {
-      char host[NI_MAXHOST] = "";
-      getnameinfo(Get(), length, host, sizeof host, nullptr, 0, NI_NUMERICHOST);
-      return new System::TCPBindingInfo(host, GetPort());
-   }
-};
 
 FileDescriptor Bind(const SocketAddress& address) {
    FileDescriptor socket(::socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));

@@ -1,0 +1,16 @@
+#pragma once
+
+// The envelope of a message, for those who write its body themselves.
+
+#include <lumarin/stream.h>
+
+namespace Tavor {
+
+class RequestContext;
+class Version;
+
+// Up to where the body's content begins. The context, which may be null, becomes the header.
+void WriteEnvelopeStart(Lumarin::Writer* target, RequestContext* context, Version* version);
+void WriteEnvelopeEnd(Lumarin::Writer* target);
+
+}  // namespace Tavor
