@@ -54,7 +54,7 @@ namespace {
 
 // What the calling thread holds of one lock.
 struct OwnHolds {
-   explicit OwnHolds(const void* lock) : all(GetThreadRecord().lockHolds) {
+   explicit OwnHolds(const void* lock) : thread(GetThreadRecord()), all(thread.lockHolds) {
       for (std::size_t i = 0; i < all.size(); ++i) {
          if (all[i].lock != lock)
             continue;
@@ -68,6 +68,7 @@ struct OwnHolds {
       }
    }
 
+   ThreadRecord& thread;
    std::vector<ThreadRecord::LockHold>& all;
    std::size_t latest = 0;  // places in the list
    std::size_t latestWrite = 0;
@@ -75,7 +76,33 @@ struct OwnHolds {
    int writes = 0;
 };
 
+void CallUnlockedWork(const Functor<void>& work) {
+   CallForeign("Unhandled exception in work that waited for a lock's release: %1", work);
+}
+
+// Work that locks and unlocks doesn't run the next within itself: a thousand of them would take a thousand
+// times the stack.
+void RunWorkWhenUnlocked(ThreadRecord& thread) {
+   if (thread.runsWorkWhenUnlocked)
+      return;
+   thread.runsWorkWhenUnlocked = true;
+   while (!thread.workWhenUnlocked.empty() && thread.lockHolds.empty()) {
+      const Functor<void> work(std::move(thread.workWhenUnlocked.front()));
+      thread.workWhenUnlocked.pop_front();
+      CallUnlockedWork(work);
+   }
+   thread.runsWorkWhenUnlocked = false;
+}
+
 }  // namespace
+
+void CallWhenUnlocked(const Functor<void>& work) {
+   ThreadRecord& thread = GetThreadRecord();
+   if (thread.lockHolds.empty())
+      CallUnlockedWork(work);
+   else
+      thread.workWhenUnlocked.push_back(work);
+}
 
 RWLockableObjectImpl::RWLockableObjectImpl(LockMode) {}
 RWLockableObjectImpl::RWLockableObjectImpl(const RWLockableObjectImpl& other)
@@ -108,6 +135,9 @@ void RWLockableObjectImpl::Unlock() {
       own.reads > 0 ? _lock.Downgrade() : _lock.UnlockExclusive();
    else if (own.writes == 0 && own.reads == 1)
       _lock.UnlockShared();
+   // This object may be gone from here on.
+   if (!own.thread.workWhenUnlocked.empty())
+      RunWorkWhenUnlocked(own.thread);
 }
 
 bool RWLockableObjectImpl::UpgradeReadLock() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <list>
 #include <map>
 #include <string>
 #include <vector>
@@ -24,6 +25,8 @@ struct ThreadRecord {
    std::map<std::string, std::string> logContext;
    std::vector<const std::string*> stateLabels;
    std::vector<LockHold> lockHolds;
+   std::list<Functor<void>> workWhenUnlocked;  // the earliest first
+   bool runsWorkWhenUnlocked = false;
 };
 
 ThreadRecord& GetThreadRecord();

@@ -1,4 +1,5 @@
 #include <lumarin/lock.h>
+#include <lumarin/thread.h>
 
 #include <atomic>
 #include <functional>
@@ -257,6 +258,43 @@ TEST(RWLock, EndsWritingEvenWhenTheNoticeFails) {
    EXPECT_TRUE(lock.IsUnlocked());
    RunElsewhere([&] { const ScopedReadLock free(&lock); });
    EXPECT_THAT(log.GetLines(), testing::ElementsAre("4 : Error before write lock release: no value"));
+}
+
+TEST(CallWhenUnlocked, WaitsForTheLastLockAndKeepsTheOrder) {
+   RWLockableObjectImpl device, port;
+   std::string calls;
+   CallWhenUnlocked([&] { calls += "at once,"; });
+   device.WriteLock();
+   port.ReadLock();
+   CallWhenUnlocked([&] {
+      RunElsewhere([&] { const ScopedWriteLock free(&port); });
+      calls += "first,";
+   });
+   CallWhenUnlocked([&] { calls += "second"; });
+   device.Unlock();
+   EXPECT_EQ(calls, "at once,");
+   port.Unlock();
+   EXPECT_EQ(calls, "at once,first,second");
+}
+
+TEST(CallWhenUnlocked, WorkMayLockThrowAndReleaseTheObject) {
+   CapturedLog log;
+   Ref<RWLockableObjectImpl> device(new RWLockableObjectImpl);
+   RWLockableObjectImpl port;
+   std::string calls;
+   device->WriteLock();
+   CallWhenUnlocked([&] {
+      device = nullptr;
+      const ScopedWriteLock lock(&port);
+      CallWhenUnlocked([&] { calls += "deferred again"; });
+      throw Exception("no firmware");
+   });
+   for (int i = 0; i < 100000; ++i)  // more than the stack takes, if each ran the next
+      CallWhenUnlocked([&] { const ScopedReadLock lock(&port); });
+   CallWhenUnlocked([&] { calls += "last,"; });
+   device->Unlock();
+   EXPECT_EQ(calls, "last,deferred again");
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre(testing::EndsWith(": no firmware")));
 }
 
 TEST(LockDeathTest, StopsAThreadThatWouldWaitForItself) {

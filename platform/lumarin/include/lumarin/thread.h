@@ -55,6 +55,14 @@ private:
    const std::string _text;
 };
 
+// Calls `work` on this thread as soon as it holds no reader/writer lock any more; at once when it holds none.
+// For news that will make others look at what the lock guards: told earlier, they would all stand waiting.
+//
+// It runs within the Unlock that gives up the thread's last such lock, after the lock is free, in the order
+// of the calls. It may lock and unlock again; what it defers itself then runs after the work that waits
+// already. What it throws is logged. The object that was locked may be gone by then.
+void CallWhenUnlocked(const Functor<void>& work);
+
 // Something that will happen later and can be called off. It can carry an object for its user,
 // who guards it.
 class ScheduledItem : public virtual Object {
