@@ -20,7 +20,6 @@
 #include <vector>
 
 #include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/strand.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 
@@ -33,72 +32,61 @@ namespace beast = boost::beast;
 namespace http = beast::http;
 using boost::asio::ip::tcp;
 
-// One connection of the plain server.
-class PlainSession : public std::enable_shared_from_this<PlainSession> {
-public:
-   PlainSession(tcp::socket&& socket, const std::string& body) : _stream(std::move(socket)), _body(body) {}
-
-   void Read() {
-      _request = {};
-      http::async_read(_stream, _buffer, _request,
-                       [self = shared_from_this()](beast::error_code error, std::size_t) {
-                          if (!error)
-                             self->Write();
-                       });
-   }
-
-private:
-   void Write() {
-      _response = {http::status::ok, _request.version()};
-      _response.set(http::field::content_type, "text/xml; charset=utf-8");
-      _response.body() = _body;
-      _response.prepare_payload();
-      http::async_write(_stream, _response,
-                        [self = shared_from_this()](beast::error_code error, std::size_t) {
-                           if (!error)
-                              self->Read();
-                        });
-   }
-
-   beast::tcp_stream _stream;
-   const std::string& _body;
-   beast::flat_buffer _buffer;
-   http::request<http::string_body> _request;
-   http::response<http::string_body> _response;
-};
-
-// What one writes with Beast alone, with a thread for each core.
+// The floor: what one writes with Beast alone when only speed counts. Each connection has a thread of its
+// own, which reads a request and writes a finished answer. Its clients go before it does.
 class PlainServer {
 public:
    explicit PlainServer(const std::string& body)
-      : _body(body), _acceptor(_context, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0)) {
-      Accept();
-      for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
-         _threads.emplace_back([this] { _context.run(); });
-   }
+      : _body(body),
+        _acceptor(_context, tcp::endpoint(boost::asio::ip::address_v4::loopback(), 0)),
+        _port(_acceptor.local_endpoint().port()),
+        _accepting([this] { Accept(); }) {}
    ~PlainServer() {
-      _context.stop();
-      for (std::thread& thread : _threads)
-         thread.join();
+      shutdown(_acceptor.native_handle(), SHUT_RDWR);
+      _accepting.join();
+      while (_connections > 0)
+         std::this_thread::sleep_for(std::chrono::milliseconds(1));
    }
-   int GetPort() { return _acceptor.local_endpoint().port(); }
+   int GetPort() const { return _port; }
 
 private:
    void Accept() {
-      _acceptor.async_accept(boost::asio::make_strand(_context),
-                             [this](beast::error_code error, tcp::socket socket) {
-                                if (!error) {
-                                   socket.set_option(tcp::no_delay(true));
-                                   std::make_shared<PlainSession>(std::move(socket), _body)->Read();
-                                   Accept();
-                                }
-                             });
+      while (true) {
+         beast::error_code error;
+         tcp::socket socket = _acceptor.accept(error);
+         if (error)
+            return;
+         ++_connections;
+         std::thread([this, socket = std::move(socket)]() mutable {
+            Serve(std::move(socket));
+            --_connections;
+         }).detach();
+      }
+   }
+
+   void Serve(tcp::socket socket) const {
+      beast::error_code error;
+      socket.set_option(tcp::no_delay(true), error);
+      http::response<http::string_body> response(http::status::ok, 11);
+      response.set(http::field::content_type, "text/xml; charset=utf-8");
+      response.body() = _body;
+      response.prepare_payload();
+      beast::flat_buffer buffer;
+      buffer.reserve(4096);  // a smaller one takes two reads for a request
+      while (!error) {
+         http::request<http::string_body> request;
+         http::read(socket, buffer, request, error);
+         if (!error)
+            http::write(socket, response, error);
+      }
    }
 
    const std::string _body;
    boost::asio::io_context _context;
    tcp::acceptor _acceptor;
-   std::vector<std::thread> _threads;
+   const int _port;
+   std::atomic<int> _connections{0};
+   std::thread _accepting;
 };
 
 // Keeps its connection and its cookie, as real clients do.
