@@ -33,6 +33,16 @@ private:
    const Function _filter;
 };
 
+// Notes which method's outcome passed.
+class MethodNoter : public virtual Tavor::ActivationResponseFilter, public Lumarin::ObjectImpl {
+public:
+   explicit MethodNoter(std::string& name) : _name(name) {}
+   void Filter(Activation* activation, Any*, Ref<Any>&) override { _name = activation->_method->GetName(); }
+
+private:
+   std::string& _name;
+};
+
 // Appends a letter to texts, and to the messages of faults.
 Ref<ResponseFilter> AppendLetter(const std::string& letter) {
    return new ResponseFilter([letter](Any* in, Ref<Any>& out) {
@@ -157,12 +167,53 @@ TEST_F(ServerTest, OperationMayAnswerLater) {
    };
    _server->Invoke_Task(Prepare("run", {}));
    const Ref<Activation> held = kept.get_future().get();
-   while (held->GetRefCount() > 1)  // until the server has let go of the call
+   while (held->GetRefCount() > 2)  // until only the test and the call's response hold it
       std::this_thread::yield();
    _server = nullptr;
    held->_response->SetDone(Tavor::Box(std::string("now")));
    EXPECT_EQ(_answers->Take(), "done now!");
    Tavor::CreateDefaultAdapterServer(_server);
+}
+
+TEST_F(ServerTest, TheResponseAloneKeepsTheCall) {
+   std::string filtered;
+   _server->AddActivationResponseFilter(new MethodNoter(filtered));
+   std::promise<Ref<Tavor::ActivationResponse>> kept;
+   _desk->run = [&] {
+      Tavor::GetCurrentActivation()->_completedLater = true;
+      kept.set_value(Tavor::GetCurrentActivation()->_response);
+   };
+   _server->Invoke_Task(Prepare("run", {}));
+   const Ref<Tavor::ActivationResponse> response = kept.get_future().get();
+   while (response->GetRefCount() > 1)  // until the server has let go of the call
+      std::this_thread::yield();
+   EXPECT_EQ(_session->GetRefCount(), 2);
+   response->SetDone(nullptr);
+   EXPECT_EQ(_answers->Take(), "done ");
+   EXPECT_EQ(filtered, "run");
+   EXPECT_EQ(_session->GetRefCount(), 1) << "an answered response holds nothing";
+}
+
+TEST_F(ServerTest, ACallThatNobodyKeepsIsReleased) {
+   _desk->run = [] { Tavor::GetCurrentActivation()->_completedLater = true; };
+   _server->Invoke_Task(Prepare("run", {}));
+   while (_answers->GetRefCount() > 1 || _session->GetRefCount() > 1)
+      std::this_thread::yield();
+}
+
+TEST_F(ServerTest, TheFirstAnswerTakesTheCall) {
+   for (int round = 0; round < 100; ++round) {
+      std::promise<std::thread> rival;
+      _desk->run = [&] {
+         Activation* activation = Tavor::GetCurrentActivation();
+         activation->_completedLater = true;
+         rival.set_value(std::thread([response = activation->_response] { response->SetDone(nullptr); }));
+         throw Tavor::Fault::SecurityError::Exception(new Tavor::Fault::SecurityError());
+      };
+      const std::string answer = Call("run");
+      rival.get_future().get().join();
+      ASSERT_TRUE(answer == "done " || answer == "qadel.fault.SecurityError: ") << answer;
+   }
 }
 
 TEST_F(ServerTest, FindsPropertyProviders) {

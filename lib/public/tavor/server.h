@@ -14,6 +14,7 @@
 // Validators and filters are added before the first call arrives. Everything else may be called by any
 // thread.
 
+#include <mutex>
 #include <string>
 
 #include <lumarin/object.h>
@@ -82,7 +83,8 @@ public:
    Lumarin::Ref<RequestContext> _requestContext;
    Lumarin::Ref<ActivationResponse> _response;
    // Set by an operation that will complete the response itself, later and perhaps from another thread. It
-   // holds the activation until then.
+   // holds the activation or its response until then; if it lets go of both, the transport sees a response
+   // that is released unanswered. The first answer counts, and later ones are dropped, from whichever thread.
    bool _completedLater;
    // What must live as long as the activation.
    boost::unordered_set<Lumarin::Ref<Lumarin::Object>> _keptAlive;
@@ -91,6 +93,14 @@ public:
    Lumarin::Ref<Version> _version;               // null when the transport has none
    boost::shared_ptr<std::string> _requestText;  // as received; only of requests with a security header
    long long _clockTolerance;                    // of token checks, in seconds
+
+   void DecRef() const override;
+
+private:
+   friend class ActivationResponder;
+
+   mutable std::mutex _releaseLock;
+   bool _isHeldByResponder = false;  // guarded by _releaseLock
 };
 
 class AdapterServer : public virtual Lumarin::Object {

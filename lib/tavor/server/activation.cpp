@@ -34,6 +34,20 @@ Activation::Activation(MoRef* target, ManagedMethod* method, const Lumarin::RefV
    }
 }
 
+// An unanswered call and its responder hold each other. When nobody else holds the call, it lets go of the
+// responder: that one lives on, with the call, only if somebody has kept it.
+void Activation::DecRef() const {
+   Lumarin::Ref<ActivationResponse> response;  // released after the lock
+   {
+      const std::lock_guard<std::mutex> lock(_releaseLock);
+      if (_isHeldByResponder && GetRefCount() == 2)
+         response = std::move(const_cast<Activation*>(this)->_response);
+      if (GetRefCount() > 1)
+         return ObjectImpl::DecRef();
+   }
+   ObjectImpl::DecRef();
+}
+
 bool Activation::FindSamlToken(const Lumarin::RefList<const Lumarin::Crypto::Certificate>& trusted,
                                boost::shared_ptr<const Quillet::SamlToken>& token) {
    Logger* logger = Lumarin::Service::GetDefaultLogger();

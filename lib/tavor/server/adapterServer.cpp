@@ -8,6 +8,7 @@
 #include <tavor/impersonate.h>
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
+#include "activationResponder.h"
 #include "directServer.h"
 
 namespace Tavor {
@@ -46,77 +47,12 @@ public:
    void UnregisterManagedObject(ManagedObject* object) override;
 
 private:
-   class ActivationResponder;
-
    bool FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out);
    void Call(Activation* activation, Lumarin::Ref<ManagedObject>& object);
 
    Lumarin::RefVector<ActivationValidator> _validators;
    Lumarin::RefVector<ActivationResponseFilter> _filters;
 };
-
-// Stands before an activation's own response, so that every outcome passes the filters.
-class AdapterServerImpl::ActivationResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
-public:
-   ActivationResponder(AdapterServerImpl* server, Activation* activation)
-      : _server(server), _activation(activation), _response(activation->_response) {}
-
-   void SetDone(Any* result) override {
-      Lumarin::Ref<Any> filtered;
-      _server->FilterResponse(_activation, result, filtered);
-      try {
-         _response->SetDone(filtered);
-      } catch (const MethodFault::Exception& e) {
-         SetError(e.GetFault());
-      } catch (const Lumarin::Exception& e) {
-         LogFailure(e);
-      }
-   }
-
-   void SetError(MethodFault* fault) override {
-      Lumarin::Ref<Any> filtered;
-      _server->FilterResponse(_activation, fault, filtered);
-      SendError(filtered);
-   }
-
-   void SendError(Any* fault) {
-      try {
-         _response->SetError(Lumarin::NarrowToType<MethodFault>(fault));
-      } catch (const Lumarin::Exception& e) {
-         LogFailure(e);
-      }
-   }
-
-private:
-   static void LogFailure(const Lumarin::Exception& e) {
-      LUMARIN_LOG(GetLogger(), Logger::Error, "Failed to send response to the client: %1", e);
-   }
-
-   const Lumarin::Ref<AdapterServerImpl> _server;
-   Activation* const _activation;  // it owns the responder
-   const Lumarin::Ref<ActivationResponse> _response;
-};
-
-// The fault that answers for the exception being handled.
-Lumarin::Ref<MethodFault> GetFaultOfException(Activation* activation) {
-   try {
-      throw;
-   } catch (const MethodFault::Exception& e) {
-      return e.GetFault();
-   } catch (const Lumarin::TypeMismatchException& e) {
-      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
-      Lumarin::Ref<Fault::InvalidType> fault(new Fault::InvalidType());
-      fault->SetArgument(PropertyPath(e.GetMessage()));
-      return fault;
-   } catch (const Lumarin::Exception& e) {
-      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
-      return new Fault::SystemError(e.GetMessage());
-   } catch (...) {
-      LUMARIN_LOG(GetLogger(), Logger::Error, "Unknown exception while invoking TAVOR method %1",
-                  activation->_method->GetName());
-      return new Fault::SystemError("unknown internal error");
-   }
-}
 
 void AdapterServerImpl::Invoke(Activation*) {
    LUMARIN_LOG(GetLogger(), Logger::Error, "AdapterServerImpl::Invoke is not supported");
@@ -130,23 +66,14 @@ void AdapterServerImpl::Invoke_Task(Activation* activation) {
 
 // Whatever happens in here, the caller gets an answer.
 void AdapterServerImpl::InvokeHere(Activation* activation) {
-   Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
+   const Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
    activation->_response = responder;
-   Lumarin::Ref<MethodFault> fault;
    try {
       Lumarin::Ref<ManagedObject> object;
-      if (!ValidateActivation(activation) || !FindTarget(activation, object))
-         return;
-      Call(activation, object);
-      return;
+      if (ValidateActivation(activation) && FindTarget(activation, object))
+         Call(activation, object);
    } catch (...) {
-      fault = GetFaultOfException(activation);
-   }
-   try {
-      responder->SetError(fault);
-   } catch (...) {
-      // A filter failed. The caller gets that failure instead, past the filters.
-      responder->SendError(GetFaultOfException(activation));
+      responder->SetError(GetFaultOfException(activation));
    }
 }
 

@@ -1,0 +1,112 @@
+#include "activationResponder.h"
+
+#include <lumarin/app.h>
+#include <lumarin/exception.h>
+
+#include <qadel/core/faults.h>
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Service::Logger;
+
+Logger* GetLogger() {
+   return Lumarin::Service::GetApp()->GetLogger();
+}
+
+void LogFailureToSend(const std::exception& e) {
+   LUMARIN_LOG(GetLogger(), Logger::Error, "Failed to send response to the client: %1", e.what());
+}
+
+Lumarin::Ref<MethodFault> ReportUnknownException(Activation* activation) {
+   LUMARIN_LOG(GetLogger(), Logger::Error, "Unknown exception while invoking TAVOR method %1",
+               activation->_method->GetName());
+   return new Fault::SystemError("unknown internal error");
+}
+
+}  // namespace
+
+ActivationResponder::ActivationResponder(AdapterServer* server, Activation* activation)
+   : _call{server, activation, activation->_response} {
+   const std::lock_guard<std::mutex> lock(activation->_releaseLock);
+   activation->_isHeldByResponder = true;
+}
+
+ActivationResponder::~ActivationResponder() {
+   Call unanswered;
+   Take(unanswered);
+}
+
+bool ActivationResponder::Take(Call& out) {
+   if (_isTaken.exchange(true))
+      return false;
+   out = std::move(_call);
+   const std::lock_guard<std::mutex> lock(out.activation->_releaseLock);
+   out.activation->_isHeldByResponder = false;
+   return true;
+}
+
+void ActivationResponder::SetDone(Any* result) {
+   const Lumarin::Ref<Any> held(result);  // perhaps the only reference
+   Call call;
+   if (!Take(call))
+      return;
+   try {
+      call.SendResult(result);
+   } catch (...) {
+      call.SendFault(GetFaultOfException(call.activation));
+   }
+}
+
+void ActivationResponder::SetError(MethodFault* fault) {
+   const Lumarin::Ref<MethodFault> held(fault);  // perhaps the only reference
+   Call call;
+   if (Take(call))
+      call.SendFault(fault);
+}
+
+void ActivationResponder::Call::SendResult(Any* result) const {
+   Lumarin::Ref<Any> filtered;
+   server->FilterResponse(activation, result, filtered);
+   try {
+      response->SetDone(filtered);
+   } catch (const MethodFault::Exception& e) {
+      SendFault(e.GetFault());
+   } catch (const Lumarin::Exception& e) {
+      LogFailureToSend(e);
+   }
+}
+
+void ActivationResponder::Call::SendFault(MethodFault* fault) const {
+   Lumarin::Ref<Any> filtered;
+   try {
+      server->FilterResponse(activation, fault, filtered);
+   } catch (...) {
+      filtered = GetFaultOfException(activation);  // the caller gets that failure instead, past the filters
+   }
+   try {
+      response->SetError(Lumarin::NarrowToType<MethodFault>(filtered));
+   } catch (const std::exception& e) {
+      LogFailureToSend(e);
+   }
+}
+
+Lumarin::Ref<MethodFault> GetFaultOfException(Activation* activation) {
+   try {
+      throw;
+   } catch (const MethodFault::Exception& e) {
+      return e.GetFault();
+   } catch (const Lumarin::TypeMismatchException& e) {
+      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
+      Lumarin::Ref<Fault::InvalidType> fault(new Fault::InvalidType());
+      fault->SetArgument(PropertyPath(e.GetMessage()));
+      return fault;
+   } catch (const Lumarin::Exception& e) {
+      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
+      return new Fault::SystemError(e.GetMessage());
+   } catch (...) {
+      return ReportUnknownException(activation);
+   }
+}
+
+}  // namespace Tavor

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <atomic>
+
+#include <tavor/server.h>
+
+namespace Tavor {
+
+// Stands before an activation's own response, so that every outcome passes the server's filters and only one
+// gets through.
+//
+// Any thread may answer, also several at once: the first takes the call, and the others are dropped. Until
+// then the responder holds the activation, which the filters need; afterwards it holds nothing. What fails on
+// the way out is answered or logged here, and doesn't reach who answers.
+class ActivationResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
+public:
+   ActivationResponder(AdapterServer* server, Activation* activation);
+   ~ActivationResponder() override;
+
+   void SetDone(Any* result) override;
+   void SetError(MethodFault* fault) override;
+
+private:
+   struct Call {
+      void SendResult(Any* result) const;
+      void SendFault(MethodFault* fault) const;
+
+      Lumarin::Ref<AdapterServer> server;
+      Lumarin::Ref<Activation> activation;
+      Lumarin::Ref<ActivationResponse> response;
+   };
+
+   // False when another was first.
+   bool Take(Call& out);
+
+   std::atomic<bool> _isTaken{false};
+   Call _call;  // belongs to who sets _isTaken
+};
+
+// The fault that answers for the exception being handled. Logs those that are no fault.
+Lumarin::Ref<MethodFault> GetFaultOfException(Activation* activation);
+
+}  // namespace Tavor
