@@ -150,6 +150,18 @@ TEST_F(CatalogueTest, WarnsOfDirectoriesWithoutLocales) {
                                 "No valid message files found in directory '" + path + "zz/'."));
 }
 
+TEST_F(CatalogueTest, ALogSinkMayWaitForALookUp) {
+   Lumarin::Service::SetLogSink([this](Logger::LogLevel, const std::string&, const std::string&) {
+      std::string text = "-";
+      std::thread([&] { _locale->FindMsg("vm.extra", text); }).join();
+      log.push_back(text);
+   });
+   log.clear();
+   Tavor::RemoveLocaleData(Add("en/vm.qmsg", Signed("extra = \"extra\"\n")));
+   EXPECT_EQ(log.front(), "extra");
+   EXPECT_EQ(log.back(), "-");
+}
+
 TEST_F(CatalogueTest, ServesThreadsWhileDirectoriesComeAndGo) {
    const std::string path = CreateDirectory({{"en/vm.qmsg", Signed("extra = \"extra\"\n")}});
    std::atomic<bool> done(false);

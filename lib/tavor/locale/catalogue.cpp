@@ -56,6 +56,7 @@ bool SplitEntry(const std::string& line, std::string& key, std::string& text) {
 }  // namespace
 
 void LocaleImpl::AddLocaleData(const std::string& path, bool removable) {
+   const Lumarin::Service::HeldLog heldLog;
    std::unique_lock<Tavor::StripedLock> lock(_rwLock);
    Tavor::RemovalRecord* record = nullptr;
    if (removable) {
@@ -195,6 +196,7 @@ void LocaleImpl::MergeResources(ModuleTable& modules, const std::string& module,
 }
 
 void LocaleImpl::RemoveLocaleData(const std::string& path) {
+   const Lumarin::Service::HeldLog heldLog;
    std::unique_lock<Tavor::StripedLock> lock(_rwLock);
    RemoveLocaleDataInt(path, true);
 }

@@ -36,6 +36,18 @@ Ref<InstalledSink> GetSink() {
    return slot.sink;
 }
 
+void Write(Logger* logger, Logger::LogLevel level, const std::string& text) {
+   if (const Ref<InstalledSink> sink = GetSink()) {
+      std::string visible;
+      AppendVisible(visible, text, "\n");
+      sink->call(level, logger->GetName(), visible);
+   } else {
+      WriteStandardLog(level, logger->GetName(), GetLogContext("opID"), text);
+   }
+}
+
+thread_local HeldLog* tHeldLog = nullptr;  // the outermost one
+
 // A fatal stop has written its line to standard error already.
 void LogFatalStop(const std::string& line) {
    if (const Ref<InstalledSink> sink = GetSink())
@@ -83,13 +95,25 @@ void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, Mes
                  MessageFormatter::Arg e, MessageFormatter::Arg f, MessageFormatter::Arg g,
                  MessageFormatter::Arg h, MessageFormatter::Arg i) {
    const auto write = [&] {
-      const std::string text = MessageFormatter::ASPrint(format, a, b, c, d, e, f, g, h, i);
-      if (const Ref<InstalledSink> sink = GetSink())
-         sink->call(level, logger->GetName(), text);
+      std::string text = MessageFormatter::ASPrint(format, a, b, c, d, e, f, g, h, i);
+      if (tHeldLog)
+         tHeldLog->Keep(logger, level, std::move(text));
       else
-         WriteStandardLog(level, logger->GetName(), GetLogContext("opID"), text);
+         Write(logger, level, text);
    };
    ContainExceptions(write, [](const char*) {});
+}
+
+HeldLog::HeldLog() {
+   if (!tHeldLog)
+      tHeldLog = this;
+}
+
+HeldLog::~HeldLog() {
+   if (tHeldLog == this)
+      tHeldLog = nullptr;
+   for (const Message& message : _messages)
+      ContainExceptions([&] { Write(message.logger, message.level, message.text); }, [](const char*) {});
 }
 
 std::string GetLogContext(const std::string& key) {

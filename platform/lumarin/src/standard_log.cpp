@@ -5,6 +5,7 @@
 #include <lumarin/date_time.h>
 
 #include "file_descriptor.h"
+#include "unicode.h"
 
 namespace Lumarin {
 
@@ -24,18 +25,13 @@ const char* GetLevelName(Service::Logger::LogLevel level) {
    return "other";
 }
 
-// Adds the text with its control bytes as \xNN, line feeds as `lineFeed`.
-void AppendVisible(std::string& line, const std::string& text, const char* lineFeed) {
+void AppendEscaped(std::string& line, unsigned char byte) {
    const char* const digits = "0123456789ABCDEF";
-   for (const char c : text) {
-      const unsigned char byte = c;
-      if (c == '\n')
-         line += lineFeed;
-      else if (byte < 0x20 || byte == 0x7F)
-         line += {'\\', 'x', digits[byte >> 4], digits[byte & 15]};
-      else
-         line += c;
-   }
+   line += {'\\', 'x', digits[byte >> 4], digits[byte & 15]};
+}
+
+bool IsControl(char32_t point) {
+   return point < 0x20 || (point >= 0x7F && point <= 0x9F);
 }
 
 void AppendField(std::string& line, const char* label, const std::string& value) {
@@ -47,6 +43,25 @@ void AppendField(std::string& line, const char* label, const std::string& value)
 }
 
 }  // namespace
+
+void AppendVisible(std::string& line, const std::string& text, const char* lineFeed) {
+   for (std::size_t position = 0; position < text.size();) {
+      const std::size_t start = position;
+      const char32_t point = ReadCodePoint(text, position);
+      if (point == '\n') {
+         line += lineFeed;
+         continue;
+      }
+      // A terminal takes the bytes of a broken sequence one by one.
+      const bool isBroken = point == REPLACEMENT;
+      for (std::size_t i = start; i < position; i++) {
+         if (IsControl(isBroken ? static_cast<unsigned char>(text[i]) : point))
+            AppendEscaped(line, text[i]);
+         else
+            line += text[i];
+      }
+   }
+}
 
 void WriteStandardLog(Service::Logger::LogLevel level, const std::string& loggerName, const std::string& opId,
                       const std::string& text) {

@@ -1,13 +1,12 @@
+#include "unicode.h"
+
 #include <lumarin/system.h>
 
 namespace Lumarin {
-namespace System {
 
 namespace {
 
 typedef char32_t CodePoint;
-
-const CodePoint REPLACEMENT = 0xFFFD;
 
 CodePoint ReplaceUnsound(CodePoint point, CodePoint least) {
    const bool isSurrogate = point >= 0xD800 && point <= 0xDFFF;
@@ -23,7 +22,17 @@ struct Form {
 const Form FORMS[] = {
    {0x80, 0x00, 0, 0}, {0xE0, 0xC0, 1, 0x80}, {0xF0, 0xE0, 2, 0x800}, {0xF8, 0xF0, 3, 0x10000}};
 
-// Reads one code point. A broken sequence ends before the first byte that can't belong to it.
+void AppendCodePoint(std::string& text, CodePoint point) {
+   const Form* form = FORMS;
+   while (form->following < 3 && point >= form[1].least)
+      ++form;
+   text += static_cast<char>(form->lead | point >> 6 * form->following);
+   for (int rest = form->following - 1; rest >= 0; --rest)
+      text += static_cast<char>(0x80 | (point >> 6 * rest & 0x3F));
+}
+
+}  // namespace
+
 CodePoint ReadCodePoint(const std::string& text, std::size_t& position) {
    const unsigned char first = text[position++];
    for (const Form& form : FORMS) {
@@ -40,16 +49,7 @@ CodePoint ReadCodePoint(const std::string& text, std::size_t& position) {
    return REPLACEMENT;
 }
 
-void AppendCodePoint(std::string& text, CodePoint point) {
-   const Form* form = FORMS;
-   while (form->following < 3 && point >= form[1].least)
-      ++form;
-   text += static_cast<char>(form->lead | point >> 6 * form->following);
-   for (int rest = form->following - 1; rest >= 0; --rest)
-      text += static_cast<char>(0x80 | (point >> 6 * rest & 0x3F));
-}
-
-}  // namespace
+namespace System {
 
 std::wstring UTF8ToUTF16(const std::string& text) {
    std::wstring wide;

@@ -51,7 +51,21 @@ TEST(Log, SinkGetsTheFinishedTextOnTheLoggingThread) {
    std::thread([&] { LUMARIN_LOG(logger, Logger::Error, "elsewhere"); }).join();
    EXPECT_EQ(SetLogContext("opID", ""), "4f1");
    SetLogSink({});
-   EXPECT_EQ(seen, "8|Sink|1 of two\n\x01|4f1\n4|Sink|elsewhere|\n");
+   EXPECT_EQ(seen, "8|Sink|1 of two\n\\x01|4f1\n4|Sink|elsewhere|\n");
+}
+
+TEST(Log, ControlCharactersAreShownAsNumbers) {
+   const std::pair<const char*, const char*> cases[] = {
+      {"a\r\nb\x1B[2J", "a\\x0D\nb\\x1B[2J"},
+      {"\x9B alone, \xC2\x9B in UTF-8", "\\x9B alone, \\xC2\\x9B in UTF-8"},
+      {"Größe 10 € \uFFFD", "Größe 10 € \uFFFD"},  // 0x9F and 0x82 are among these bytes
+      {"\xE2\x9B broken", "\xE2\\x9B broken"},
+   };
+   for (const auto& [text, shown] : cases) {
+      CapturedLog log;
+      LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "%1", text);
+      EXPECT_THAT(log.GetLines(), testing::ElementsAre(std::string("4 : ") + shown));
+   }
 }
 
 TEST(Log, NeverThrows) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <string>
+#include <vector>
 
 #include <lumarin/format.h>
 #include <lumarin/functor.h>
@@ -51,6 +52,27 @@ void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, Mes
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {}, MessageFormatter::Arg = {},
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {});
 
+// While it lives, the thread's messages wait; they are written at its end. Put it before a lock under which
+// something may be logged: the host's sink is foreign code, and may want that very lock.
+class HeldLog {
+public:
+   HeldLog();
+   HeldLog(const HeldLog&) = delete;
+   ~HeldLog();
+
+   void Keep(Logger* logger, Logger::LogLevel level, std::string text) {
+      _messages.push_back({Ref<Logger>(logger), level, std::move(text)});
+   }
+
+private:
+   struct Message {
+      Ref<Logger> logger;
+      Logger::LogLevel level;
+      std::string text;
+   };
+   std::vector<Message> _messages;
+};
+
 // What the calling thread is working for, such as "opID", the number of the operation that it serves. A key
 // without a value gives "". Setting one returns the previous value, to be set again afterwards.
 std::string GetLogContext(const std::string& key);
@@ -59,6 +81,9 @@ std::string SetLogContext(const std::string& key, const std::string& value);
 // For the host: where messages go, as level, logger's name and finished text. The sink runs on the thread
 // that logs, on several at once; one that was replaced may still be running. An empty one brings standard
 // error back.
+//
+// Texts hold what clients sent. Control characters come as "\xNN", but line feeds are left to the sink: it
+// marks the lines after the first, or a client can write lines that pass for messages.
 typedef Functor<void, Logger::LogLevel, const std::string&, const std::string&> LogSink;
 void SetLogSink(const LogSink& sink);
 
