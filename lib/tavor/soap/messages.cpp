@@ -121,6 +121,7 @@ void DeserializeSoapResponse(Lumarin::Reader* source, ManagedMethod* method, Ver
    isFault = false;
    Lumarin::Ref<Lumarin::Xml::XMLParser> parser;
    GetXmlParserPool()->GetParser(parser);
+   parser->AcceptAnySize();  // an ordinary reply about 10,000 objects has more nodes than any request
    Lumarin::Ref<Lumarin::Xml::Node> node;
    parser->Parse(source, node);
    Lumarin::Xml::ElementNode* root = Lumarin::NarrowToType<Lumarin::Xml::Document>(node)->GetRootElement();

@@ -20,6 +20,16 @@ namespace {
 const int MAX_DEPTH = 1000;
 const int MAX_ATTRIBUTES = 1000;
 
+// A node takes some 170 bytes, however short its text is. An attribute is two: its name and its value.
+const int MAX_NODES = 1100000;
+
+template<class T>
+T* Made(T* part) {
+   if (!part)
+      throw std::bad_alloc();
+   return part;
+}
+
 const xmlChar* ToXml(const char* text) {
    return reinterpret_cast<const xmlChar*>(text);
 }
@@ -48,19 +58,29 @@ void SetUpLibrary() {
 // not be checked on what another parser makes of the same text.
 class TreeBuilder {
 public:
-   TreeBuilder();
+   explicit TreeBuilder(int maxNodes);
 
    // The caller owns the document. A builder builds once.
    xmlDocPtr Build(const std::string& text);
 
 private:
+   struct Refusal {
+      const char* message;
+   };
+
+   // Runs a step for one of expat's handlers. What it throws ends the parse: no exception passes through
+   // expat.
+   template<class Step>
+   static void Handle(void* self, Step step);
+
    void StartElement(const char* name, const char** attributes);
    void EndElement();
+   void AddText();  // what has come since the last node
    void AddNode(xmlNodePtr node);
-   void Refuse(const char* message);
+   void Count(int nodes);
 
-   // Puts the declarations among the attributes in force and returns them as a list.
-   xmlNsPtr Declare(const char** attributes);
+   // Puts the declarations among the attributes in force, as those of the element.
+   void Declare(xmlNodePtr element, const char** attributes);
 
    // What the prefix stands for in this place, or null.
    xmlNsPtr FindDeclaration(std::string_view prefix) const;
@@ -72,36 +92,59 @@ private:
    std::unique_ptr<xmlDoc, FreeDocument> _document;
    xmlNodePtr _parent;  // of what comes next
    int _depth = 0;
+   int _nodesLeft;
    std::string _text;                                                        // comes in pieces
    std::map<std::string, std::vector<xmlNsPtr>, std::less<>> _declarations;  // by prefix, the innermost last
    const char* _refusal = nullptr;
 };
 
-TreeBuilder::TreeBuilder()
-   : _parser(XML_ParserCreate(nullptr)),
-     _document(xmlNewDoc(ToXml("1.0"))),
-     _parent(reinterpret_cast<xmlNodePtr>(_document.get())) {
-   _document->dict = xmlDictCreate();
+template<class Step>
+void TreeBuilder::Handle(void* self, Step step) {
+   TreeBuilder& builder = *static_cast<TreeBuilder*>(self);
+   if (builder._refusal)
+      return;  // expat may still report the end of the element that was refused
+   try {
+      step(builder);
+      return;
+   } catch (const Refusal& refusal) {
+      builder._refusal = refusal.message;
+   } catch (const std::bad_alloc&) {
+      builder._refusal = XML_ErrorString(XML_ERROR_NO_MEMORY);
+   }
+   XML_StopParser(builder._parser.get(), XML_FALSE);
+}
+
+TreeBuilder::TreeBuilder(int maxNodes)
+   : _parser(Made(XML_ParserCreate(nullptr))),
+     _document(Made(xmlNewDoc(ToXml("1.0")))),
+     _parent(reinterpret_cast<xmlNodePtr>(_document.get())),
+     _nodesLeft(maxNodes) {
+   _document->dict = Made(xmlDictCreate());
    XML_Parser parser = _parser.get();
    XML_SetUserData(parser, this);
    XML_SetStartElementHandler(parser, [](void* self, const char* name, const char** attributes) {
-      static_cast<TreeBuilder*>(self)->StartElement(name, attributes);
+      Handle(self, [=](TreeBuilder& builder) { builder.StartElement(name, attributes); });
    });
-   XML_SetEndElementHandler(parser,
-                            [](void* self, const char*) { static_cast<TreeBuilder*>(self)->EndElement(); });
+   XML_SetEndElementHandler(parser, [](void* self, const char*) {
+      Handle(self, [](TreeBuilder& builder) { builder.EndElement(); });
+   });
    XML_SetCharacterDataHandler(parser, [](void* self, const char* text, int length) {
-      static_cast<TreeBuilder*>(self)->_text.append(text, length);
+      Handle(self, [=](TreeBuilder& builder) { builder._text.append(text, length); });
    });
    XML_SetCommentHandler(parser, [](void* self, const char* text) {
-      auto* builder = static_cast<TreeBuilder*>(self);
-      builder->AddNode(xmlNewDocComment(builder->_document.get(), ToXml(text)));
+      Handle(self, [=](TreeBuilder& builder) {
+         builder.AddText();
+         builder.AddNode(xmlNewDocComment(builder._document.get(), ToXml(text)));
+      });
    });
    XML_SetProcessingInstructionHandler(parser, [](void* self, const char* target, const char* data) {
-      auto* builder = static_cast<TreeBuilder*>(self);
-      builder->AddNode(xmlNewDocPI(builder->_document.get(), ToXml(target), ToXml(data)));
+      Handle(self, [=](TreeBuilder& builder) {
+         builder.AddText();
+         builder.AddNode(xmlNewDocPI(builder._document.get(), ToXml(target), ToXml(data)));
+      });
    });
    XML_SetStartDoctypeDeclHandler(parser, [](void* self, const char*, const char*, const char*, int) {
-      static_cast<TreeBuilder*>(self)->Refuse("A DOCTYPE is not allowed");
+      Handle(self, [](TreeBuilder&) { throw Refusal{"A DOCTYPE is not allowed"}; });
    });
 }
 
@@ -115,32 +158,28 @@ xmlDocPtr TreeBuilder::Build(const std::string& text) {
    return _document.release();
 }
 
-void TreeBuilder::Refuse(const char* message) {
-   _refusal = message;
-   XML_StopParser(_parser.get(), XML_FALSE);
+void TreeBuilder::Count(int nodes) {
+   if (nodes > _nodesLeft)
+      throw Refusal{"The document has too many nodes"};
+   _nodesLeft -= nodes;
 }
 
 xmlChar* TreeBuilder::Intern(std::string_view name) const {
    return const_cast<xmlChar*>(
-      xmlDictLookup(_document->dict, ToXml(name.data()), static_cast<int>(name.size())));
+      Made(xmlDictLookup(_document->dict, ToXml(name.data()), static_cast<int>(name.size()))));
 }
 
-xmlNsPtr TreeBuilder::Declare(const char** attributes) {
-   xmlNsPtr first = nullptr;
-   xmlNsPtr* next = &first;
+void TreeBuilder::Declare(xmlNodePtr element, const char** attributes) {
+   xmlNsPtr* next = &element->nsDef;
    for (; *attributes; attributes += 2) {
       SplitName name(attributes[0]);
-      if (!name.IsDeclaration())
+      if (!name.IsDeclaration() || name.GetDeclaredPrefix() == "xml")  // which needs no declaration
          continue;
       std::string prefix(name.GetDeclaredPrefix());
-      // Null for the prefix "xml", which needs no declaration.
-      *next = xmlNewNs(nullptr, ToXml(attributes[1]), prefix.empty() ? nullptr : ToXml(prefix.c_str()));
-      if (*next) {
-         _declarations[prefix].push_back(*next);
-         next = &(*next)->next;
-      }
+      *next = Made(xmlNewNs(nullptr, ToXml(attributes[1]), prefix.empty() ? nullptr : ToXml(prefix.c_str())));
+      _declarations[prefix].push_back(*next);
+      next = &(*next)->next;
    }
-   return first;
 }
 
 xmlNsPtr TreeBuilder::FindDeclaration(std::string_view prefix) const {
@@ -152,49 +191,50 @@ xmlNsPtr TreeBuilder::FindDeclaration(std::string_view prefix) const {
    return found->second.back();
 }
 
+void TreeBuilder::AddText() {
+   if (_text.empty())
+      return;
+   AddNode(xmlNewDocTextLen(_document.get(), ToXml(_text.data()), static_cast<int>(_text.size())));
+   Made(_parent->last->content);
+   _text.clear();
+}
+
+// The document owns the node before anything can fail.
 void TreeBuilder::AddNode(xmlNodePtr node) {
-   if (!_text.empty()) {
-      int length = static_cast<int>(_text.size());
-      xmlAddChild(_parent, xmlNewDocTextLen(_document.get(), ToXml(_text.data()), length));
-      _text.clear();
-   }
-   if (node)
-      xmlAddChild(_parent, node);
+   xmlAddChild(_parent, Made(node));
+   Count(1);
 }
 
 void TreeBuilder::StartElement(const char* name, const char** attributes) {
-   if (_depth == MAX_DEPTH) {
-      Refuse("Elements are nested too deep");
-      return;
-   }
-   if (XML_GetSpecifiedAttributeCount(_parser.get()) > 2 * MAX_ATTRIBUTES) {
-      Refuse("An element has too many attributes");
-      return;
-   }
-   xmlNsPtr declarations = Declare(attributes);
+   const int namesAndValues = XML_GetSpecifiedAttributeCount(_parser.get());
+   if (_depth == MAX_DEPTH)
+      throw Refusal{"Elements are nested too deep"};
+   if (namesAndValues > 2 * MAX_ATTRIBUTES)
+      throw Refusal{"An element has too many attributes"};
+   Count(namesAndValues);
+   AddText();
+   xmlNodePtr element = xmlNewDocNodeEatName(_document.get(), nullptr, Intern(name), nullptr);
+   AddNode(element);
+   Declare(element, attributes);
    // A prefix without declaration stays in the name.
    SplitName split(name);
-   xmlNsPtr declaration = FindDeclaration(split.prefix);
-   xmlNodePtr element =
-      xmlNewDocNodeEatName(_document.get(), declaration, Intern(declaration ? split.local : name), nullptr);
-   element->nsDef = declarations;
+   element->ns = FindDeclaration(split.prefix);
+   if (element->ns && !split.prefix.empty())
+      element->name = Intern(split.local);
    for (; *attributes; attributes += 2) {
       split = SplitName(attributes[0]);
       if (!split.IsDeclaration()) {
-         declaration = split.prefix.empty() ? nullptr : FindDeclaration(split.prefix);
-         xmlNewNsPropEatName(element, declaration, Intern(declaration ? split.local : attributes[0]),
-                             ToXml(attributes[1]));
+         xmlNsPtr declaration = split.prefix.empty() ? nullptr : FindDeclaration(split.prefix);
+         xmlChar* written = Intern(declaration ? split.local : attributes[0]);
+         Made(Made(xmlNewNsPropEatName(element, declaration, written, ToXml(attributes[1])))->children);
       }
    }
-   AddNode(element);
    _parent = element;
    ++_depth;
 }
 
 void TreeBuilder::EndElement() {
-   if (_refusal)
-      return;  // expat may still report the end of the element that was refused
-   AddNode(nullptr);
+   AddText();
    for (xmlNsPtr declaration = _parent->nsDef; declaration; declaration = declaration->next)
       _declarations[GetPrefix(declaration)].pop_back();
    _parent = _parent->parent;
@@ -219,8 +259,12 @@ public:
    void Parse(Reader* reader, Ref<Node>& out) override {
       SetUpLibrary();
       std::string text = ReadAll(reader);
-      WrapDocument(TreeBuilder().Build(text), out);
+      WrapDocument(TreeBuilder(_maxNodes).Build(text), out);
    }
+   void AcceptAnySize() override { _maxNodes = INT_MAX; }
+
+private:
+   int _maxNodes = MAX_NODES;
 };
 
 class XMLParserPoolImpl : public XMLParserPool, public ObjectImpl {

@@ -219,6 +219,18 @@ TEST(XmlParser, RefusesWhatIsNoPlainDocument) {
    EXPECT_TRUE(Parse(nested(1000)));
 }
 
+TEST(XmlParser, CountsNodesOfEveryKindTogether) {
+   std::string text = "<a>";
+   for (int i = 0; i < 140000; ++i)
+      text += "<?a?>a<!----><a a='' xmlns:a='u'/>";
+   try {
+      Parse(text + "</a>");
+      ADD_FAILURE() << "accepted";
+   } catch (const XMLParseException& e) {
+      EXPECT_STREQ(e.what(), "The document has too many nodes");
+   }
+}
+
 TEST(XmlParser, ReadsLongTextsAndOtherEncodings) {
    std::string longText(11000000, 'x');
    Ref<Document> document = Parse("<a b='" + longText + "'>" + longText + "</a>");

@@ -9,9 +9,10 @@
 // XML documents as trees: read them, look things up, add to them, write them again.
 //
 // A parser turns a text into a Document. It accepts well-formed text without DOCTYPE (so there are no
-// entities to expand and nothing is ever fetched), nested at most 1,000 deep. Names keep the prefix they were
-// written with. A prefix that nobody declared is accepted and stands for the empty namespace: fragments of
-// messages often come without their envelope's declarations.
+// entities to expand and nothing is ever fetched), nested at most 1,000 deep, whose tree takes some 200 MB at
+// most: a good million of elements, texts and attributes together. Names keep the prefix they were written
+// with. A prefix that nobody declared is accepted and stands for the empty namespace: fragments of messages
+// often come without their envelope's declarations.
 //
 // A Ref to any node keeps its whole document alive, and plain pointers to nodes stay valid as long as the
 // document. A document is used by one thread at a time; parsers come from a pool that any thread may ask.
@@ -91,6 +92,7 @@ class XMLHandler : public virtual Object {};
 class XMLParser : public virtual Object {
 public:
    virtual void Parse(Reader* reader, Ref<Node>& out) = 0;
+   virtual void AcceptAnySize() = 0;  // for texts of a source that is trusted
 };
 
 // Lends parsers. A loan ends with the last reference to the parser.
