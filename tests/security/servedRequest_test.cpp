@@ -16,6 +16,17 @@ using Lumarin::Ref;
 using testing::HasSubstr;
 using TestSupport::Identity;
 
+std::string GetSubject(const Quillet::SamlToken& token) {
+   Ref<Lumarin::Reader> text;
+   Lumarin::CreateStringReader(token.GetXml(), text);
+   Ref<Lumarin::Xml::XMLParser> parser;
+   Lumarin::Xml::CreateXMLParser(nullptr, parser);
+   Ref<Lumarin::Xml::Node> document;
+   parser->Parse(text, document);
+   Lumarin::Xml::Node* name = GetFirstChildElement(document)->FindChild("Subject")->FindChild("NameID");
+   return Lumarin::NarrowToType<Lumarin::Xml::TextNode>(name->GetFirstChild())->GetText();
+}
+
 class ServedAccount : public virtual Account, public Lumarin::ObjectImpl {
 public:
    Tavor::MoRef* _GetRef() override { return _reference; }
@@ -26,8 +37,7 @@ public:
       Tavor::GetStsCertificates(trusted);
       boost::shared_ptr<const Quillet::SamlToken> token;
       bool isKnown = Tavor::GetCurrentActivation()->FindSamlToken(trusted, token);
-      return greeting + " " +
-             (isKnown && token->GetXml().find(">admin<") != std::string::npos ? "admin" : "nobody");
+      return greeting + " " + (isKnown ? GetSubject(*token) : "nobody");
    }
 
 private:
@@ -84,6 +94,9 @@ TEST(ServedRequest, ReachesTheMethodWithItsCaller) {
    };
    EXPECT_THAT(call(request), HasSubstr(">Good morning admin<"));
    EXPECT_THAT(call(TestSupport::Replace(request, "morning", "evening")), HasSubstr(">Good evening nobody<"));
+   const std::string withKeyName =
+      TestSupport::Replace(request, "<ds:X509Data>", "<ds:KeyName>root</ds:KeyName><ds:X509Data>");
+   EXPECT_THAT(call(withKeyName), HasSubstr(">Good morning admin<"));
 
    adapter->Stop();
    server->UnregisterManagedObject(account);

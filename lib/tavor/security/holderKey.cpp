@@ -37,39 +37,32 @@ void HolderOfKeyResolver::ResolveKeys(const Lumarin::Xml::Security::KeyInfo* key
       return;
    Ref<ElementNode> keyInfoElement;
    keyInfo->GetElement(keyInfoElement);
-   std::string tokenId;
-   if (!FindTokenId(keyInfoElement, tokenId)) {
-      Fail("Failed to find SAML token ID");
-      return;
-   }
-   auto* signature = NarrowToType<ElementNode>(keyInfoElement->GetParent());
-   if (!signature || signature->GetName() != "Signature") {
-      Fail("Failed to find Signature element");
-      return;
-   }
-   auto* security = NarrowToType<ElementNode>(signature->GetParent());
-   if (!security || security->GetName() != "Security") {
-      Fail("Failed to find Security element");
-      return;
-   }
-   const ElementNode* assertion = security->FindChild(WsSecurity::ASSERTION);
-   if (!assertion) {
-      Fail("Failed to find SAML token");
-      return;
-   }
-   std::string assertionId;
-   if (!assertion->GetAttributeByLocalName("ID", assertionId) || assertionId != tokenId) {
-      Fail("Missing or mismatched SAML token ID");
-      return;
-   }
    Ref<const Certificate> certificate;
-   if (!FindConfirmationCert(assertion, certificate)) {
-      Fail("Failed to find confirmation key");
+   if (!FindHolderCert(keyInfoElement, certificate))
       return;
-   }
    LUMARIN_LOG(_logger, Logger::Verbose, "Found confirmation cert: '%1'", certificate->GetDescription());
    keys.emplace_back();
    certificate->GetPublicKey(keys.back());
+}
+
+bool HolderOfKeyResolver::FindHolderCert(const ElementNode* keyInfoElement,
+                                         Ref<const Certificate>& cert) const {
+   std::string tokenId;
+   if (!FindTokenId(keyInfoElement, tokenId))
+      return Fail("Failed to find SAML token ID");
+   auto* signature = NarrowToType<ElementNode>(keyInfoElement->GetParent());
+   if (!signature || signature->GetName() != "Signature")
+      return Fail("Failed to find Signature element");
+   auto* security = NarrowToType<ElementNode>(signature->GetParent());
+   if (!security || security->GetName() != "Security")
+      return Fail("Failed to find Security element");
+   const ElementNode* assertion = security->FindChild(WsSecurity::ASSERTION);
+   if (!assertion)
+      return Fail("Failed to find SAML token");
+   std::string assertionId;
+   if (!assertion->GetAttributeByLocalName("ID", assertionId) || assertionId != tokenId)
+      return Fail("Missing or mismatched SAML token ID");
+   return FindConfirmationCert(assertion, cert) || Fail("Failed to find confirmation key");
 }
 
 bool HolderOfKeyResolver::FindTokenId(const ElementNode* keyInfoElement, std::string& tokenId) const {

@@ -24,6 +24,10 @@ public:
                              Lumarin::Ref<const Lumarin::Crypto::Certificate>& cert) const;
 
 private:
+   // The certificate in the assertion that the key information refers to.
+   bool FindHolderCert(const Lumarin::Xml::ElementNode* keyInfoElement,
+                       Lumarin::Ref<const Lumarin::Crypto::Certificate>& cert) const;
+
    struct Step {
       const char* child;
       const char* description;

@@ -1,6 +1,7 @@
 #include <quillet/saml_token.h>
 
 #include <algorithm>
+#include <set>
 
 #include <boost/make_shared.hpp>
 
@@ -56,6 +57,28 @@ private:
    const int _confirmationType;
 };
 
+bool IsOfSignatures(const ElementNode* element) {
+   if (element->GetQName().ns != Lumarin::Xml::Security::SIGNATURE_NAMESPACE)
+      return false;
+   for (auto* child = GetFirstChildElement(element); child; child = GetNextSiblingElement(child))
+      if (!IsOfSignatures(child))
+         return false;
+   return true;
+}
+
+// Of a signature only SignedInfo is signed. Whoever holds the token can write into the rest, so no part of an
+// assertion may stand there.
+void CheckUnsignedParts(const ElementNode* signature) {
+   std::set<std::string> allowed = {"SignedInfo", "SignatureValue", "KeyInfo"};
+   for (auto* part = GetFirstChildElement(signature); part; part = GetNextSiblingElement(part)) {
+      const QName name = part->GetQName();
+      const bool isKnown = name.ns == Lumarin::Xml::Security::SIGNATURE_NAMESPACE && allowed.erase(name.name);
+      if (!isKnown || (name.name == "SignatureValue" && GetFirstChildElement(part)) ||
+          (name.name == "KeyInfo" && !IsOfSignatures(part)))
+         throw Exception("The signature of the SAML assertion holds what nobody has signed");
+   }
+}
+
 ElementNode* FindSignature(const ElementNode* assertion) {
    ElementNode* signature = assertion->FindChild(GetSignatureName("Signature"));
    if (assertion->GetQName().ns != GetSamlName("").ns || assertion->GetName() != "Assertion" ||
@@ -63,6 +86,7 @@ ElementNode* FindSignature(const ElementNode* assertion) {
       throw Exception("The security token is no SAML 2.0 assertion");
    if (!signature || signature->FindNext(GetSignatureName("Signature")))
       throw Exception("The SAML assertion must have exactly one signature");
+   CheckUnsignedParts(signature);
    return signature;
 }
 

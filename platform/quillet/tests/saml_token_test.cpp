@@ -155,6 +155,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
    std::size_t referenceStart = text.find("<ds:Reference ");
    const std::string reference = text.substr(referenceStart, text.find("</ds:SignedInfo>") - referenceStart);
    const std::string tooMany = "Too many namespaces are declared";
+   const std::string name = "<saml:NameID>root</saml:NameID>";
+   const std::string smuggled = "The signature of the SAML assertion holds what nobody has signed";
    std::string manyNamespaces = "<a";
    for (int i = 0; i < 400; ++i) {
       const std::string prefix = std::string(200, 'p') + std::to_string(i);
@@ -176,6 +178,11 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       {Replace(text, "</ds:SignatureValue><ds:KeyInfo><ds:X509Data><ds:X509Certificate>",
                "</ds:SignatureValue><ds:KeyInfo><ds:X509Data><ds:X509Certificate>AAAA"),
        "Invalid argument : not an X.509 certificate in DER form"},
+      {Replace(text, "</ds:SignedInfo>", "</ds:SignedInfo>" + name), smuggled},
+      {Replace(text, "</ds:SignatureValue>", name + "</ds:SignatureValue>"), smuggled},
+      {Replace(text, "</ds:X509Certificate>", "</ds:X509Certificate>" + name), smuggled},
+      {Replace(text, "</ds:Signature>", "<ds:KeyInfo/></ds:Signature>"), smuggled},
+      {Replace(text, "</ds:Signature>", "<ds:Object/></ds:Signature>"), smuggled},
       {Replace(text, "<ds:SignatureValue>", "<ds:SignatureValue>!"), "SignatureValue is not in Base64"},
       {Replace(text, "</ds:SignedInfo>", Repeat("<a b=''/>", 5000) + "</ds:SignedInfo>"),
        "SignedInfo is too long"},

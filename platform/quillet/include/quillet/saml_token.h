@@ -19,6 +19,13 @@ public:
    virtual ~SamlToken() {}
 
    // The assertion. It declares all prefixes that it uses and can stand anywhere in another document.
+   //
+   // To learn whom it names, parse it and go down from the root, child by child: "Subject", then "NameID".
+   //
+   //    document->GetRootElement()->FindChild("Subject")->FindChild("NameID")     // each may be null
+   //
+   // Never search the text for a name. Nobody has signed the key information of the signature, and the holder
+   // of the token can write there what he likes.
    virtual std::string GetXml() const = 0;
 
    // 1 when the sender must prove to hold the key that the assertion names, 0 for any other confirmation.
@@ -28,6 +35,7 @@ public:
 // The token of an assertion that a caller sent. Throws a Lumarin::Exception that says what is wrong unless
 //
 // - it is signed as a whole, and this very element is what was signed,
+// - the unsigned parts of its signature hold no element of an assertion,
 // - a trusted certificate, or one that leads to a trusted one, made the signature and is valid now,
 // - the assertion is valid now, give or take the tolerance in seconds.
 //
