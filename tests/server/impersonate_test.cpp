@@ -62,13 +62,8 @@ TEST_F(ImpersonateTest, OperationEndsWhenItsUserIsRefusedMeanwhile) {
    _desk->run = [&] {
       Tavor::ForceRootOnStack root;
       _users->refuses = true;
-      try {
-         root.UnforceRoot();
-         wentOn = true;
-      } catch (...) {
-         _users->refuses = false;  // so that the scope can end
-         throw;
-      }
+      root.UnforceRoot();
+      wentOn = true;
    };
    EXPECT_EQ(Call("run"), "qadel.fault.SecurityError: ");
    EXPECT_FALSE(wentOn);

@@ -34,7 +34,8 @@ public:
    ForceRootOnStack(const ForceRootOnStack&) = delete;
    ~ForceRootOnStack();
 
-   // Throws the `SecurityError` fault when the user is refused now: the operation must end.
+   // Throws the `SecurityError` fault when the user is refused now: the operation must end. When the
+   // destructor meets that refusal first, the process stops.
    void UnforceRoot();
 
 private:

@@ -1,12 +1,17 @@
 #pragma once
 
-// Checks that callers have the privileges that a call needs: on the object called, and on every object that
-// the arguments refer to.
+// Checks that callers have the privileges that a call needs: on the object called, and on the objects that
+// the arguments refer to. The host's `AuthorizeManager` (lumarin/authorize.h) says who has which.
 //
 //    server->AddActivationValidator(new PrivilegeChecker(new InventoryResolver(), true));
 //
-// Not checked are references in arrays within data objects, in faults and in values of any type: a method
-// that follows one of those checks it itself (`CheckEntityPrivilege`).
+// A method, property or parameter without `requires` in its description needs "System.Read": a role that
+// lacks it is refused nearly everything. The log says at level 32 which privilege was missing.
+//
+// Not checked are references to objects for which `GetAuthEntity` gives false, and references in arrays
+// within data objects, in faults and in values of any type: a method that follows one of those checks it
+// itself
+// (`CheckEntityPrivilege`).
 
 #include <string>
 #include <vector>
@@ -52,6 +57,7 @@ private:
    struct Check {
       Lumarin::Ref<MoRef> object;
       std::string privilegeId;
+      Lumarin::Ref<Lumarin::Authorize::AuthEntity> entity;  // of the object, once it was looked up
    };
 
    static void GetArgumentEntityChecks(ManagedMethod* method, const Lumarin::RefVector<Any>& arguments,
@@ -59,6 +65,7 @@ private:
    static void AddChecks(Any* value, Type* type, const std::string& privilegeId, bool isArgument,
                          std::vector<Check>& out);
    static void AddDOReadChecks(DataObject* object, std::vector<Check>& out);
+   void KeepThoseWithEntities(std::vector<Check>& checks);
    bool RefuseMissingTarget(Activation* activation);
 
    const Lumarin::Ref<AuthEntityResolver> _resolver;

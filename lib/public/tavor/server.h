@@ -8,7 +8,7 @@
 //    Lumarin::Ref<AdapterServer> server;
 //    CreateDefaultAdapterServer(server);
 //    SetAdapterServer(server);
-//    server->AddActivationValidator(new PrivilegeChecker());
+//    server->AddActivationValidator(new PrivilegeChecker(resolver, true));
 //    server->RegisterManagedObject(inventory);
 //
 // Validators and filters are added before the first call arrives. Everything else may be called by any

@@ -76,8 +76,8 @@ ForceRootOnStack::~ForceRootOnStack() {
 void ForceRootOnStack::UnforceRoot() {
    if (_session == nullptr)
       return;
-   Impersonate(_session);
-   _session = nullptr;
+   const Lumarin::Ref<Lumarin::Session> session = std::move(_session);  // a refusal leaves nothing to undo
+   Impersonate(session);
    Activation* activation = GetCurrentActivation();
    LUMARIN_ASSERT(activation != nullptr, "actv != __null", SOURCE);
    activation->_rootForced = false;

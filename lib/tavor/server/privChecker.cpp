@@ -1,6 +1,8 @@
+#include <algorithm>
 #include <map>
 
 #include <lumarin/exception.h>
+#include <lumarin/log.h>
 #include <lumarin/panic.h>
 
 #include <qadel/core/faults.h>
@@ -57,44 +59,46 @@ bool PrivilegeChecker::Validate(Activation* activation) {
    if (methodPrivilege.empty() || methodPrivilege == "dynamic")
       methodPrivilege = READ_PRIVILEGE;
 
-   std::vector<Check> wanted;
-   GetArgumentEntityChecks(activation->_method, activation->_arguments, wanted);
-   std::vector<Check> checks;  // those that are made, in the order of `entityChecks`
-   Lumarin::Authorize::AuthorizeManager::CheckList entityChecks;
-   std::map<std::string, Lumarin::Ref<AuthEntity>> entities;  // by object id; null for none
-   for (const Check& check : wanted) {
-      auto found = entities.find(check.object->GetId());
-      if (found == entities.end()) {
-         Lumarin::Ref<AuthEntity> entity;
-         try {
-            if (!_resolver->GetAuthEntity(check.object, entity))
-               entity = nullptr;
-         } catch (const Lumarin::NotFoundException&) {
-            entity = nullptr;  // the method itself will meet the missing object
-         }
-         found = entities.emplace(check.object->GetId(), entity).first;
-      }
-      if (found->second != nullptr) {
-         checks.push_back(check);
-         entityChecks.emplace_back(found->second, check.privilegeId);
-      }
-   }
+   std::vector<Check> checks;
+   GetArgumentEntityChecks(activation->_method, activation->_arguments, checks);
+   KeepThoseWithEntities(checks);
    // Who may read the arguments may call a method that only reads, on an object without rights of its own.
    bool argumentsDecide = !checks.empty() && !hasOwnEntity && methodPrivilege == READ_PRIVILEGE;
-   if (!isPrivate && !argumentsDecide) {
-      checks.push_back({target, methodPrivilege});
-      entityChecks.emplace_back(targetEntity, methodPrivilege);
-   }
+   if (!isPrivate && !argumentsDecide)
+      checks.push_back({target, methodPrivilege, targetEntity});
 
+   Lumarin::Authorize::AuthorizeManager::CheckList entityChecks;
+   for (const Check& check : checks)
+      entityChecks.emplace_back(check.entity, check.privilegeId);
    int failedIndex = 0;
    if (_authorizeManager->HasEntityPrivilegeList(session, entityChecks, failedIndex))
       return true;
    const Check& failed = checks.at(failedIndex);
+   LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Verbose,
+               "%1 is refused: the caller lacks %2 on %3", activation->_method->GetFullyQualifiedName(),
+               failed.privilegeId, failed.object->ToString());
    Lumarin::Ref<MethodFault> fault;
    _resolver->CreateAccessFault(failed.object, failed.privilegeId, _authorizeManager->HasRootAccess(session),
                                 fault);
    activation->_response->SetError(fault);
    return false;
+}
+
+// The resolver is asked once for each object.
+void PrivilegeChecker::KeepThoseWithEntities(std::vector<Check>& checks) {
+   std::map<std::string, Lumarin::Ref<AuthEntity>> entities;  // by object id; null for none
+   for (Check& check : checks) {
+      const auto [found, isNew] = entities.try_emplace(check.object->GetId());
+      try {
+         if (Lumarin::Ref<AuthEntity> entity; isNew && _resolver->GetAuthEntity(check.object, entity))
+            found->second = entity;
+      } catch (const Lumarin::NotFoundException&) {
+         // The method itself will meet the missing object.
+      }
+      check.entity = found->second;
+   }
+   const auto hasNone = [](const Check& check) { return check.entity == nullptr; };
+   checks.erase(std::remove_if(checks.begin(), checks.end(), hasNone), checks.end());
 }
 
 // Only who sees everything learns that an object is missing; to others it looks like one that they may not
@@ -125,7 +129,7 @@ void PrivilegeChecker::AddChecks(Any* value, Type* type, const std::string& priv
                                  std::vector<Check>& out) {
    switch (type->GetKind()) {
       case Type::KIND_MANAGED_OBJECT:
-         out.push_back({Lumarin::NarrowToType<MoRef>(value), privilegeId});
+         out.push_back({Lumarin::NarrowToType<MoRef>(value), privilegeId, nullptr});
          break;
       case Type::KIND_DATA_OBJECT: AddDOReadChecks(Lumarin::NarrowToType<DataObject>(value), out); break;
       case Type::KIND_ARRAY: {
