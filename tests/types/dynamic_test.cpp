@@ -344,6 +344,14 @@ TEST(DynamicType, ManagedTypeMakesStubs) {
    Ref<Any> answer;
    stub->_Invoke_Task(type->GetWsdlMethod("Print"), args, answer);
    EXPECT_EQ(Lumarin::NarrowToType<Primitive<std::string>>(answer)->GetValue(), "twin.Printer:p-1 Print");
+   EXPECT_THROW(type->GetWsdlMethod("Print")->Invoke(stub, args, answer), Lumarin::NotSupportedException)
+      << "the type has no dispatch function";
+}
+
+TEST(DynamicType, APropertyNeedsAType) {
+   EXPECT_THROW(CreateDataType(Describe(Type::KIND_DATA_OBJECT, "Typeless"), GetType<DynamicData>(),
+                               {DescribeProperty("port", nullptr, 0)}),
+                Lumarin::InvalidArgumentException);
 }
 
 TEST(DoInstance, ReadsAndWritesByName) {

@@ -121,6 +121,31 @@ TEST(TypeMapTest, ARefusedDynamicTypeLeavesNothingBehind) {
    EXPECT_EQ("refuse.Owner.run", version->GetWsdlMethod("RefuseRun")->GetFullyQualifiedName());
 }
 
+TEST(TypeMapTest, ARemovedTypeCanBeMadeAgain) {
+   Version* version = GetVersionMap()->GetVersion(VERSION);
+   static const ManagedRecord record("again.Port", "againPort", "AgainRun");
+   static ManagedObjectType* const types[] = {CreateManagedObjectType(&record.info),
+                                              CreateManagedObjectType(&record.info)};
+   for (ManagedObjectType* type : types) {
+      GetTypeMap()->AddDynamicType(type);
+      EXPECT_EQ(version->GetWsdlType("againPort"), type);
+      EXPECT_EQ(version->GetWsdlType("ArrayOfAgainPort"), type->GetArrayType());
+      EXPECT_EQ(version->GetWsdlMethod("AgainRun"), type->GetMethod("run"));
+      GetTypeMap()->RemoveDynamicType(type);
+      EXPECT_THROW(version->GetWsdlType("againPort"), Lumarin::NotFoundException);
+   }
+}
+
+// Its capital of "i" is no "I".
+TEST(TypeTest, WireNamesAreTheSameInTurkish) {
+   const locale_t turkish = newlocale(LC_CTYPE_MASK, "tr_TR.UTF-8", nullptr);
+   ASSERT_NE(turkish, nullptr) << "tools/setup adds this locale";
+   const locale_t before = uselocale(turkish);
+   EXPECT_EQ(CapitalizeSymbol("int"), "Int");
+   uselocale(before);
+   freelocale(turkish);
+}
+
 TEST(TypeMapTest, ATypeWithAnUnknownBaseIsRefused) {
    InitializeStaticTypes();
    static const TypeInfo base = {Type::KIND_DATA_OBJECT, "lost.Base", "LostBase", VERSION};
@@ -138,7 +163,7 @@ TEST(TypeMapTest, ATypeWithAnUnknownBaseIsRefused) {
 TEST(TypeMapDeathTest, StaticTypesAreAddedBeforeTheFirstLookUp) {
    TypeImpl late("host.Late", "HostLate", Type::KIND_STRING, GetVersionMap()->GetVersion(VERSION));
    GetTypeMap()->GetType("int");
-   EXPECT_DEATH(GetTypeMap()->AddType(&late), "!_readOnly");
+   EXPECT_DEATH(GetTypeMap()->AddType(&late), "host.Late can't be registered: it comes after.*!_readOnly");
 }
 
 TEST(TypeTest, ArrayTypesAreNamedAfterTheirItems) {

@@ -86,7 +86,8 @@ public:
    }
 
 private:
-   const T _value;
+   friend class DynamicDataObjectMixin;  // which fills boxes again that nobody else sees
+   T _value;
 };
 
 }  // namespace Tavor

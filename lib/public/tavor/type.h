@@ -197,6 +197,8 @@ public:
    virtual void GetMap(boost::unordered_map<std::string, Type*>& out) = 0;
    // Throws `AlreadyExistsException` when the name is taken; then nothing of the type stays registered.
    virtual void AddDynamicType(Type* type) = 0;
+   // Frees the name, and the wire names of the type and its methods, for another type. The type itself must
+   // stay: values and other threads may still use it.
    virtual void RemoveDynamicType(Type* type) = 0;
 };
 

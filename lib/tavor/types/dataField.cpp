@@ -1,5 +1,6 @@
 #include "dataField.h"
 
+#include <lumarin/exception.h>
 #include <lumarin/panic.h>
 
 #include <tavor/version.h>
@@ -20,6 +21,8 @@ DataFieldImpl::DataFieldImpl(const char* name, const char* privilegeId, const ch
 
 DataFieldImpl::DataFieldImpl(const PropertyTypeInfo* info)
    : DataFieldImpl(info->name, info->privilegeId, info->msgIdFormat, info->type, info->flags, info->version) {
+   if (info->type == nullptr)
+      throw Lumarin::InvalidArgumentException("property " + _name + " has no type");
 }
 
 DataFieldImpl::DataFieldImpl(const ParamTypeInfo* info)

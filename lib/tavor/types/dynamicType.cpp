@@ -207,9 +207,16 @@ void DynamicDataObjectMixin::Unset(int index) {
 
 void DynamicDataObjectMixin::Set(int index, const void* value) {
    DataProperty* property = GetProperty(index, "Set id (%1) out of range (%2)");
+   Type* type = property->GetType();
+   Any* old = _values[index].Get();
+   // Boxes are never handed out, but a copy of this object shares them.
+   if (value != nullptr && old != nullptr && IsPrimitiveKind(type->GetKind()) && old->GetRefCount() == 1)
+      return VisitRawClass(type->GetKind(), [&](auto raw) {
+         typedef decltype(raw) T;
+         static_cast<Primitive<T>*>(old)->_value = *static_cast<const T*>(value);
+      });
    Lumarin::Ref<Any> boxed;
    NewPropInstance(property, value, boxed);
-   Type* type = property->GetType();
    if (!IsPrimitiveKind(type->GetKind()) && boxed != nullptr && !FitsType(boxed->_GetType(), type))
       throw Lumarin::TypeMismatchException(boxed->_GetType()->GetName());
    _values[index].Exchange(boxed);

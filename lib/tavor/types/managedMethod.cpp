@@ -89,6 +89,8 @@ void ManagedMethodImpl::Invoke(ManagedObject* object, Lumarin::RefVector<Any>& a
 
 void ManagedMethodImpl::Dispatch(ManagedObject* object, Lumarin::RefVector<Any>& args,
                                  Lumarin::Ref<Any>& result) {
+   if (_owner->dispatch == nullptr)
+      throw Lumarin::NotSupportedException();
    _owner->dispatch(object, _index, args, result);
 }
 

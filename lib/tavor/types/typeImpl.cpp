@@ -1,7 +1,5 @@
 #include <tavor/typeImpl.h>
 
-#include <cctype>
-
 #include <lumarin/exception.h>
 
 #include <tavor/array.h>
@@ -117,8 +115,8 @@ Type* GetCompatibleType(Type* type, Version* version) {
 
 std::string CapitalizeSymbol(const std::string& symbol) {
    std::string capitalized = symbol;
-   if (!capitalized.empty())
-      capitalized[0] = static_cast<char>(std::toupper(static_cast<unsigned char>(capitalized[0])));
+   if (capitalized[0] >= 'a' && capitalized[0] <= 'z')  // whatever the host's locale is
+      capitalized[0] += 'A' - 'a';
    return capitalized;
 }
 

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include <lumarin/exception.h>
+#include <lumarin/log.h>
 #include <lumarin/panic.h>
 
 #include <tavor/version.h>
@@ -81,13 +82,29 @@ void TypeMapImpl::FinalizeStaticTypes() {
    sStaticTypesFinalized = true;
 }
 
+// Static types are added while a program loads, where nobody catches anything: the log must tell what stops
+// it.
 void TypeMapImpl::AddType(Type* type) {
+   const auto tell = [type](const char* reason) {
+      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Error,
+                  "The type %1 can't be registered: %2", type->GetName(), reason);
+   };
+   if (sStaticTypesFinalized)
+      tell("it comes after the first look-up of a type by name");
+   const Lumarin::Service::HeldLog heldLog;
    const std::lock_guard<std::mutex> guard(_lock);
    LUMARIN_ASSERT(!sStaticTypesFinalized, "!_readOnly", "lib/tavor/typeMap");
-   if (_staticTypes.Find(type->GetName()) != nullptr)
+   if (_staticTypes.Find(type->GetName()) != nullptr) {
+      tell("there is one of this name already");
       throw Lumarin::AlreadyExistsException();
+   }
    _staticTypes.Set(type->GetName(), type);
-   GetVersionMap()->AddTypeVersionInfo(type);
+   try {
+      GetVersionMap()->AddTypeVersionInfo(type);
+   } catch (const Lumarin::AlreadyExistsException&) {
+      tell("the wire name of one of its methods is taken in its version");
+      throw;
+   }
 }
 
 void TypeMapImpl::GetMap(boost::unordered_map<std::string, Type*>& out) {
@@ -109,8 +126,10 @@ void TypeMapImpl::AddDynamicType(Type* type) {
 
 void TypeMapImpl::RemoveDynamicType(Type* type) {
    const std::lock_guard<std::mutex> guard(_lock);
-   if (_dynamicTypes.Find(type->GetName()) != nullptr)
+   if (Type* registered = _dynamicTypes.Find(type->GetName())) {
       _dynamicTypes.Set(type->GetName(), nullptr);
+      RemoveWireNames(registered);
+   }
 }
 
 TypeMapImpl* GetTypeMapImpl() {

@@ -295,6 +295,16 @@ void CheckMethodWireNames(Type* type) {
    }
 }
 
+void RemoveWireNames(Type* type) {
+   auto& types = GetPublicVersion(type->GetVersion(), type->GetName())->wsdlTypes;
+   for (const std::string& name : {type->GetWsdlName(), CapitalizeSymbol(type->GetWsdlName())})
+      if (types.Find(name) == type)
+         types.Set(name, nullptr);
+   for (ManagedMethod* method : GetDeclaredMethods(type))
+      GetPublicVersion(method->GetVersion(), method->GetFullyQualifiedName())
+         ->wsdlMethods.Set(method->GetWsdlName(), nullptr);
+}
+
 VersionMap* GetVersionMap() {
    static const Lumarin::Ref<VersionMap>& map = *new Lumarin::Ref<VersionMap>(new VersionMapImpl);
    return map;

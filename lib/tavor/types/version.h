@@ -8,4 +8,7 @@ namespace Tavor {
 // method's version. `VersionMap::AddTypeVersionInfo` then does not fail.
 void CheckMethodWireNames(Type* type);
 
+// Takes out the wire names that lead to this very type and to its methods.
+void RemoveWireNames(Type* type);
+
 }  // namespace Tavor
