@@ -45,7 +45,7 @@ void WriteCatalogues(const fs::path& root) {
    fs::create_directories(root);
    std::ofstream(root / "defloc.qlcl") << "signature = \"sIgNaTuRe\"\nen = \"en_US\"\nen_US = \"en_US\"\n";
    std::ofstream(root / "iso2psx.qlcl") << "en = \"en_US.UTF-8\"\nen_US = \"en_US.UTF-8\"\n";
-   WriteCatalogue(root / "en/vm.qmsg", 1000);
+   WriteCatalogue(root / "en/device.qmsg", 1000);
 }
 
 std::string Format(Tavor::Locale* locale, const char* format, ...) {
@@ -110,7 +110,7 @@ void MeasureThreads(const fs::path& root) {
 
    std::vector<std::string> keys;
    for (int i = 0; i < 1000; i++)
-      keys.push_back("vm.message" + std::to_string(i));
+      keys.push_back("device.message" + std::to_string(i));
    const Lumarin::System::DateTime time;
 
    const fs::path extra = root / "extra/";

@@ -15,7 +15,7 @@ using Lumarin::MessageFormatter;
 using Lumarin::Writer;
 
 const std::string TAG = "propSet";
-const std::string ID = "group-v22";
+const std::string ID = "device-22";
 
 // A writer like those behind a response: it appends to a buffer that is already there.
 class Buffer : public Writer, public Lumarin::ObjectImpl {

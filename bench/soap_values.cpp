@@ -33,7 +33,7 @@ Any* MakeValue(int object, int property) {
                                            std::to_string(property));
       case 1: return new Primitive<int>(object * property);
       case 2: return new Primitive<bool>(object % 2 == 0);
-      case 3: return new MoRef(GetMoType<ManagedObject>(), "host-" + std::to_string(object));
+      case 3: return new MoRef(GetMoType<ManagedObject>(), "port-" + std::to_string(object));
       default: {
          DynamicProperty* pair = new DynamicProperty();
          pair->SetName("state");

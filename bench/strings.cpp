@@ -47,7 +47,7 @@ int main() {
    auto number = [](int i) { return i * 7919; };
    auto longNumber = [](int i) { return i * 1000000007LL; };
    auto real = [](int i) { return i * 1.1; };
-   auto name = [](int i) { return i % 2 ? "host-12.example.org" : "vm-7"; };
+   auto name = [](int i) { return i % 2 ? "port-12.example.org" : "sw-7"; };
 
    const double ratios[] = {
       Compare("%d", number),

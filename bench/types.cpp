@@ -44,9 +44,9 @@ std::atomic<std::size_t> sUsed;  // keeps the work from being optimised away
 
 void CompareFieldAccess() {
    Lumarin::Ref<Spec> spec = new Spec;
-   spec->SetName(std::string("folders"));
-   spec->SetType("host.Folder");
-   spec->SetPath("childEntity");
+   spec->SetName(std::string("uplinks"));
+   spec->SetType("inventory.Device");
+   spec->SetPath("spec.uplink");
    spec->SetSkip(true);
 
    const double direct = Measure(200000, [&] {

@@ -153,26 +153,26 @@ TEST_F(CatalogueTest, WarnsOfDirectoriesWithoutLocales) {
 TEST_F(CatalogueTest, ALogSinkMayWaitForALookUp) {
    Lumarin::Service::SetLogSink([this](Logger::LogLevel, const std::string&, const std::string&) {
       std::string text = "-";
-      std::thread([&] { _locale->FindMsg("vm.extra", text); }).join();
+      std::thread([&] { _locale->FindMsg("device.extra", text); }).join();
       log.push_back(text);
    });
    log.clear();
-   Tavor::RemoveLocaleData(Add("en/vm.qmsg", Signed("extra = \"extra\"\n")));
+   Tavor::RemoveLocaleData(Add("en/device.qmsg", Signed("extra = \"extra\"\n")));
    EXPECT_EQ(log.front(), "extra");
    EXPECT_EQ(log.back(), "-");
 }
 
 TEST_F(CatalogueTest, ServesThreadsWhileDirectoriesComeAndGo) {
-   const std::string path = CreateDirectory({{"en/vm.qmsg", Signed("extra = \"extra\"\n")}});
+   const std::string path = CreateDirectory({{"en/device.qmsg", Signed("extra = \"extra\"\n")}});
    std::atomic<bool> done(false);
    std::atomic<int> wrong(0);
    std::vector<std::thread> readers;
    for (int i = 0; i < 4; i++) {
       readers.emplace_back([&] {
          while (!done) {
-            const std::string extra = Get("vm.extra");
-            if (Get("vm.twoLines") != "First line. \nSecond line." || (extra != "extra" && extra != "-") ||
-                Format(_locale, "{1,I}", 12345) != "12,345")
+            const std::string extra = Get("device.extra");
+            if (Get("device.twoLines") != "First line. \nSecond line." ||
+                (extra != "extra" && extra != "-") || Format(_locale, "{1,I}", 12345) != "12,345")
                wrong++;
          }
       });

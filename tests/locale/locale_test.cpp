@@ -18,23 +18,24 @@ TEST_F(LocaleTest, ReadsRightInFourLanguages) {
    const Lumarin::System::DateTime time("2013-03-05T14:07:09Z");
    const struct {
       const char* name;
-      const char* poweredOn;
+      const char* restarted;
       const char* moved;
       const char* longForm;
    } CASES[] = {
-      {"en_US", "db-1 was powered on at 14:07 on 03/05/2013.",
+      {"en_US", "switch-1 was restarted at 14:07 on 03/05/2013.",
        "Moved 1,234,567 files (1,234.50 GB) to store.", "Tuesday, 05 March, 2013 02:07:09 PM"},
-      {"en_IN", "db-1 was powered on at 14:07 on 05/03/13.",
+      {"en_IN", "switch-1 was restarted at 14:07 on 05/03/13.",
        "Shifted 12,34,567 files (1,234.50 GB) to store.", "Tuesday, 05 March, 2013 02:07:09 PM UTC"},
-      {"de_DE", "db-1 wurde am 05.03.2013 um 14:07 Uhr eingeschaltet.",
+      {"de_DE", "switch-1 wurde am 05.03.2013 um 14:07 Uhr neu gestartet.",
        "1.234.567 Dateien (1.234,50 GB) nach store verschoben.", "Dienstag, 05 März, 2013 14:07:09"},
-      {"fr_FR", "db-1 a été mis sous tension le 05/03/2013 à 14:07.",
+      {"fr_FR", "switch-1 a été redémarré le 05/03/2013 à 14:07.",
        "1 234 567 fichiers (1 234,50 Go) ont été déplacés vers store.", "mardi, 05 mars, 2013 14:07:09"}};
    for (const auto& c : CASES) {
       const LocaleRef locale = CreateLocale(c.name);
-      EXPECT_EQ(Format(locale, locale->GetMsg("vm.poweredOn", "").c_str(), "db-1", &time, &time),
-                c.poweredOn);
-      EXPECT_EQ(Format(locale, locale->GetMsg("vm.moved", "").c_str(), 1234567, 1234.5, "store"), c.moved);
+      EXPECT_EQ(Format(locale, locale->GetMsg("device.restarted", "").c_str(), "switch-1", &time, &time),
+                c.restarted);
+      EXPECT_EQ(Format(locale, locale->GetMsg("device.moved", "").c_str(), 1234567, 1234.5, "store"),
+                c.moved);
       EXPECT_EQ(Format(locale, "{1,D} {2,T}", &time, &time), c.longForm);
    }
 }
@@ -60,9 +61,9 @@ TEST_F(LocaleTest, AnswersWithDefaultsWhileNotInitialised) {
    LocaleRef locale;
    Tavor::CreateLocale(locale);
    std::string text = "unchanged";
-   EXPECT_EQ(locale->GetMsg("vm.moved", "default"), "default");
-   EXPECT_EQ(locale->GetMsg("vm.moved", Tavor::sNoDefaultMsg), "");
-   EXPECT_FALSE(locale->FindMsg("vm.moved", text));
+   EXPECT_EQ(locale->GetMsg("device.moved", "default"), "default");
+   EXPECT_EQ(locale->GetMsg("device.moved", Tavor::sNoDefaultMsg), "");
+   EXPECT_FALSE(locale->FindMsg("device.moved", text));
    EXPECT_EQ(text, "unchanged");
    EXPECT_THAT(locale->GetMessageLocales(), IsEmpty());
    EXPECT_THAT(locale->GetDataLocales(), IsEmpty());
@@ -77,7 +78,7 @@ TEST_F(LocaleTest, KeepsServingObjectsAfterTheCataloguesWereFreed) {
    Tavor::FreeLocale();
    EXPECT_EQ(locale->GetMessageLocale(), "en");
    InitFromSamples();
-   EXPECT_THAT(locale->GetMsg("vm.moved", ""), HasSubstr("verschoben"));
+   EXPECT_THAT(locale->GetMsg("device.moved", ""), HasSubstr("verschoben"));
 }
 
 TEST_F(LocaleTest, ListsItsLocales) {
@@ -126,8 +127,8 @@ TEST_F(LocaleTest, KeepsItsLocaleWhenAnotherIsRefused) {
    const std::string path =
       CreateDirectory({{"defloc.qlcl", Signed("de=\"de_DE\"\nen=\"en_US\"\nyy=\"yy\"\n")},
                        {"iso2psx.qlcl", "de_DE=\"de_DE.UTF-8\"\nen_US=\"en_US.UTF-8\"\n"},
-                       {"de/vm.qmsg", Signed("")},
-                       {"en/vm.qmsg", Signed("")}});
+                       {"de/device.qmsg", Signed("")},
+                       {"en/device.qmsg", Signed("")}});
    Configure({{"InstallPath", path}});
    Tavor::InitLocale("");
    const LocaleRef locale = CreateLocale("de");

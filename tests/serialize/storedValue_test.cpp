@@ -114,7 +114,7 @@ TEST(StoredValue, StandsUnderTheseKeys) {
    Ref<DataArray<Any>> anys = new DataArray<Any>();
    anys->Append(new Array<bool>({true, false}));
    anys->Append(nullptr);
-   anys->Append(new MoRef(GetMoType<ManagedObject>(), "vm-1"));
+   anys->Append(new MoRef(GetMoType<ManagedObject>(), "device-1"));
    anys->Append(new Primitive<Binary>({1, 2, 3, 4, 5}));
 
    const struct {
@@ -150,7 +150,7 @@ TEST(StoredValue, StandsUnderTheseKeys) {
         {"e[0]/e[0]", "true"},
         {"e[0]/e[1]", "false"},
         {"e[2]/_type", "qadel.ManagedObject"},
-        {"e[2]/moid", "vm-1"},
+        {"e[2]/moid", "device-1"},
         {"e[3]/_type", "qadel.Binary"},
         {"e[3]/_value", "01020304 05"}}},
    };

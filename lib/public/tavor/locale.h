@@ -11,14 +11,20 @@
 
 // Messages, numbers, dates and sorting in a reader's own language and conventions.
 //
-// The host calls InitLocale once, before any other thread uses this. It loads message catalogues from the
-// directories that the configuration names (section "locale": "InstallPath", "DefaultLocale"). A Locale then
-// stands for one reader:
+// The host calls InitLocale once, before any other thread uses this. It loads the message catalogues (see
+// samples/locale/README.md) that the settings "locale/InstallPath" and "locale/DefaultLocale" name:
+//
+//    Lumarin::Ref<Lumarin::Service::Config::View> settings;
+//    Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+//    settings->SetString("locale/InstallPath", "/usr/local/share/tavor/locale/");
+//    Tavor::InitLocale("");
+//
+// A Locale then stands for one reader:
 //
 //    Lumarin::Ref<Tavor::Locale> locale;
 //    Tavor::CreateLocale(locale);
 //    locale->SetLocale("de_DE");
-//    locale->GetMsg("disk.full", "Disk full");
+//    locale->GetMsg("device.port.busy", "The port is busy");
 //
 // What a language lacks comes from the default locale, then from English; a missing text is never an error.
 //
@@ -74,7 +80,8 @@ public:
    //    size: s, m, l or x; l when left out
    //
    // The format decides how the arguments are read, and nothing can check that they fit: every translation
-   // must use the types that the program passes. A number that the text leaves out still takes an int.
+   // must use the types that the program passes. A number that the text leaves out still takes an int. A
+   // number that stands twice repeats its type each time: "{2,I} of {2,I}".
    virtual std::string FormatMsg(const char* format, va_list arguments) = 0;
 
    // Fills in "{path}" and "{path,size}" with properties of the object. An empty format stands for the
@@ -82,8 +89,9 @@ public:
    virtual std::string FormatMsg(DataObject* object, const std::string& format) = 0;
 };
 
-// Loads the catalogues. The directories end with "/", and serve when the configuration names none. Throws
-// LocaleInitFailedException when there are no messages at all. Does nothing when done before.
+// Loads the catalogues. The directories end with "/". They serve only when there are settings below "locale",
+// but no "locale/InstallPath": without any such setting they are ignored. Throws LocaleInitFailedException
+// when there are no messages at all. Does nothing when done before.
 void InitLocale(const std::vector<std::string>& directories);
 void InitLocale(const std::string& directory);
 

@@ -3,7 +3,7 @@
 // A directory holds locale definitions as files, and the messages of each locale in a folder of its name.
 // Both kinds of file have lines like
 //
-//    disk.full = "Disk %1 is full"
+//    port.busy = "Port {1,I} is busy"
 
 #include <mutex>
 

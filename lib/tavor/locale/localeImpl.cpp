@@ -85,6 +85,8 @@ std::string LocaleImpl::ChoosePreferredLocale(Lumarin::Service::Config::View* se
    std::string preferred = DEFAULT_LOCALE;
    if (settings && !settings->GetString("DefaultLocale", preferred))
       return _systemLocale;
+   if (preferred.empty())
+      LUMARIN_LOG(_log, Logger::Error, "The setting '%1/DefaultLocale' is empty.", SECTION);
    return ValidateLocale(preferred);
 }
 

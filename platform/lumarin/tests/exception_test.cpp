@@ -14,8 +14,8 @@ namespace {
 TEST(Exception, SaysWhatIsWrong) {
    const std::pair<std::shared_ptr<Exception>, std::string> cases[] = {
       {std::make_shared<TypeMismatchException>(), "Type Mismatch"},
-      {std::make_shared<NotFoundException>("vm-7"), "Object not found: vm-7"},
-      {std::make_shared<AlreadyExistsException>("vm-7"), "Already exists: vm-7"},
+      {std::make_shared<NotFoundException>("device-7"), "Object not found: device-7"},
+      {std::make_shared<AlreadyExistsException>("device-7"), "Already exists: device-7"},
       {std::make_shared<InvalidArgumentException>("x"), "Invalid argument : x"},
       {std::make_shared<NotInitializedException>("x"), "x"},
       {std::make_shared<NotInitializedException>("type", ""), "Not initialized: type "},
