@@ -9,6 +9,7 @@
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
 #include "activationResponder.h"
+#include "activationScope.h"
 #include "directServer.h"
 
 namespace Tavor {
@@ -25,13 +26,6 @@ std::atomic<AdapterServer*> installedServer{nullptr};  // with a reference; not 
 Logger* GetLogger() {
    return Lumarin::Service::GetApp()->GetLogger();
 }
-
-class CurrentActivationScope {
-public:
-   explicit CurrentActivationScope(Activation* activation) { SetCurrentActivation(activation); }
-   CurrentActivationScope(const CurrentActivationScope&) = delete;
-   ~CurrentActivationScope() { SetCurrentActivation(nullptr); }
-};
 
 class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::ObjectImpl {
 public:
@@ -91,7 +85,7 @@ bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedO
 }
 
 void AdapterServerImpl::Call(Activation* activation, Lumarin::Ref<ManagedObject>& object) {
-   CurrentActivationScope scope(activation);
+   const ActivationScope scope(activation);
    Lumarin::Ref<Any> result;
    {
       ImpersonateOnStack impersonation(activation->_session, activation->_rootForced);
