@@ -67,4 +67,14 @@ MethodName ToMethodName(Version* version, const std::string& wireName) {
    }
 }
 
+std::string Excerpt(std::string_view text) {
+   const std::size_t MAX_LENGTH = 256;
+   if (text.size() <= MAX_LENGTH)
+      return std::string(text);
+   std::size_t length = MAX_LENGTH;
+   while (length > MAX_LENGTH - 3 && (text[length] & 0xC0) == 0x80)  // within a character
+      length--;
+   return std::string(text.substr(0, length)) + "...";
+}
+
 }  // namespace Tavor

@@ -3,6 +3,7 @@
 // The texts that stand for primitive values in SOAP documents. The writer's forms all read back.
 
 #include <string>
+#include <string_view>
 
 #include <lumarin/date_time.h>
 
@@ -27,5 +28,8 @@ void ParseSoapText(const std::string& text, Binary& value);
 // is.
 TypeName ToTypeName(Version* version, const std::string& wireName);
 MethodName ToMethodName(Version* version, const std::string& wireName);
+
+// What a message shows of a text that came from outside: its first few hundred bytes, then "...".
+std::string Excerpt(std::string_view text);
 
 }  // namespace Tavor

@@ -1,17 +1,28 @@
 #include "contextHandler.h"
 
-#include <lumarin/format.h>
 #include <lumarin/panic.h>
 
 #include <tavor/field.h>
+#include "tavor/soap/text.h"
 
 namespace Tavor {
 namespace SoapParse {
 namespace {
 
+using Lumarin::MessageFormatter;
+
 const char* const SOURCE = "lib/tavor/soapParse/contextHandler";
 
+std::string Shorten(MessageFormatter::Arg argument) {
+   return Excerpt(Lumarin::PrintFormatter::PrintToString(argument));
+}
+
 }  // namespace
+
+void Describe(std::string& error, const char* format, MessageFormatter::Arg first,
+              MessageFormatter::Arg second, MessageFormatter::Arg third) {
+   error += MessageFormatter::ASPrint(format, Shorten(first), Shorten(second), Shorten(third));
+}
 
 bool ContextHandler::SetXsiType(const char*, std::string&) {
    Lumarin::PanicNotReached(SOURCE, __LINE__);
@@ -23,8 +34,7 @@ bool ContextHandler::SetChildAttribute(const char*, const char*, const char*, co
 
 ContextHandler* ContextHandler::SelectContextHandler(const char* name, const char*, const char*,
                                                      std::string& error) {
-   UnexpectedTagSeen(name, error);
-   return nullptr;
+   return UnexpectedTagSeen(name, error);
 }
 
 bool ContextHandler::SetAttribute(const char*, const char*, const char*, const char*, std::string&) {
@@ -45,13 +55,12 @@ bool ContextHandler::EndContext(std::string&) {
    return true;
 }
 
-void ContextHandler::UnexpectedTagSeen(const char* name, std::string& error) {
-   error += Lumarin::MessageFormatter::ASPrint("\nUnexpected element tag \"%1\" seen", name);
+Refusal ContextHandler::UnexpectedTagSeen(const char* name, std::string& error) {
+   return Refuse(error, "\nUnexpected element tag \"%1\" seen", name);
 }
 
 void TypedContextHandler::AbortContext(std::string& error) {
-   error +=
-      Lumarin::MessageFormatter::ASPrint("\nwhile parsing serialized value of type %1", _type->GetName());
+   Describe(error, "\nwhile parsing serialized value of type %1", _type->GetName());
 }
 
 void TypedContextHandler::SetProperty(DataObject* object, DataProperty* property) {

@@ -3,15 +3,36 @@
 // Handlers of the streaming parser: one for each element of a document.
 //
 // The handler of an element chooses those of its children and owns them. A handler that meets an error
-// appends a message to `error` and returns false (or null); the parser then stops, and each open handler adds
-// what it was doing. Names are given as written and as resolved: namespace URI and local name.
+// returns `Refuse(error, ...)`; the parser then stops, and each open handler adds what it was doing. Names
+// are given as written and as resolved: namespace URI and local name.
 
 #include <string>
+
+#include <lumarin/format.h>
 
 #include <tavor/serialize.h>
 
 namespace Tavor {
 namespace SoapParse {
+
+// Appends a message to `error`. An argument may be any text of the document: a long one is cut short.
+void Describe(std::string& error, const char* format, Lumarin::MessageFormatter::Arg = {},
+              Lumarin::MessageFormatter::Arg = {}, Lumarin::MessageFormatter::Arg = {});
+
+// False where a handler answers yes or no, null where it answers with an object.
+struct Refusal {
+   operator bool() const { return false; }
+   template<class T>
+   operator T*() const {
+      return nullptr;
+   }
+};
+
+template<class... Args>
+Refusal Refuse(std::string& error, const char* format, const Args&... args) {
+   Describe(error, format, args...);
+   return Refusal();
+}
 
 class ContextHandler {
 public:
@@ -37,7 +58,7 @@ public:
    virtual bool EndContext(std::string& error);
 
 protected:
-   void UnexpectedTagSeen(const char* name, std::string& error);
+   Refusal UnexpectedTagSeen(const char* name, std::string& error);
 };
 
 // Reads one value of a known type, or all the items of an array: it then gets every item's element in turn.

@@ -4,19 +4,17 @@
 #include <memory>
 
 #include <lumarin/exception.h>
-#include <lumarin/format.h>
 #include <lumarin/panic.h>
 #include <lumarin/xml.h>
 
 #include <tavor/managedType.h>
 #include <tavor/version.h>
+#include "messageHandler.h"
 #include "queryHandlers.h"
 #include "tavor/soap/binding.h"
 #include "tavor/soap/names.h"
 
 namespace Tavor {
-
-using Lumarin::MessageFormatter;
 
 namespace SoapParse {
 namespace {
@@ -48,37 +46,29 @@ public:
 
    ContextHandler* SelectContextHandler(const char* name, const char*, const char* localName,
                                         std::string& error) override {
-      if (std::strcmp(localName, RETURN_TAG) != 0) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
-      if (_type == nullptr) {
-         error += "\nA return value was seen for a non-task method with a void result";
-         return nullptr;
-      }
+      if (std::strcmp(localName, RETURN_TAG) != 0)
+         return UnexpectedTagSeen(name, error);
+      if (_type == nullptr)
+         return Refuse(error, "\nA return value was seen for a non-task method with a void result");
       if (_valueHandler != nullptr) {
          if (!_isFetch && _type->GetKind() == Type::KIND_ARRAY)
             return _valueHandler.get();
-         error += MessageFormatter::ASPrint("\nArray result returned - expected one value of type %1",
-                                            _type->GetName());
-         return nullptr;
+         return Refuse(error, "\nArray result returned - expected one value of type %1", _type->GetName());
       }
       _valueHandler.reset(
          _factory.CreateTypedContextHandler(_version, _type, false, _isFetch, _missingFields));
       if (_valueHandler == nullptr)
-         error += MessageFormatter::ASPrint("\nNo handler found to parse return value of type %1, kind %2",
-                                            _type->GetName(), static_cast<int>(_type->GetKind()));
+         return Refuse(error, "\nNo handler found to parse return value of type %1, kind %2",
+                       _type->GetName(), static_cast<int>(_type->GetKind()));
       return _valueHandler.get();
    }
 
    bool EndContext(std::string& error) override {
       if (_valueHandler != nullptr)
          _valueHandler->GetAny(_result);
-      else if (_type != nullptr && (_field == nullptr || !_field->IsOptional())) {
-         error += MessageFormatter::ASPrint(
-            "\nThe return value was empty but a non-optional %1 was expected.", _type->GetName());
-         return false;
-      }
+      else if (_type != nullptr && (_field == nullptr || !_field->IsOptional()))
+         return Refuse(error, "\nThe return value was empty but a non-optional %1 was expected.",
+                       _type->GetName());
       return true;
    }
 
@@ -86,10 +76,10 @@ public:
       if (_type == nullptr)
          error += "\nwhile parsing result of void function";
       else if (_version == nullptr)
-         error += MessageFormatter::ASPrint("\nwhile parsing return value of type %1", _type->GetName());
+         Describe(error, "\nwhile parsing return value of type %1", _type->GetName());
       else
-         error += MessageFormatter::ASPrint("\nwhile parsing return value of type %1, version %2",
-                                            _type->GetName(), _version->ToString());
+         Describe(error, "\nwhile parsing return value of type %1, version %2", _type->GetName(),
+                  _version->ToString());
    }
 
 private:
@@ -113,18 +103,15 @@ public:
                                         std::string& error) override {
       const std::string tag =
          (_method->GetManagedProperty() != nullptr ? FETCH_TAG : _method->GetWsdlName()) + RESPONSE_SUFFIX;
-      if (tag != localName) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
+      if (tag != localName)
+         return UnexpectedTagSeen(name, error);
       _valueHandler = std::make_unique<ReturnValueHandler>(_version, _method, _result, _missingFields);
       return _valueHandler.get();
    }
 
    bool EndContext(std::string& error) override {
-      if (_valueHandler == nullptr)
-         error += MessageFormatter::ASPrint("\nExpected tag %1Response not found", _method->GetWsdlName());
-      return _valueHandler != nullptr;
+      return _valueHandler != nullptr ||
+             Refuse(error, "\nExpected tag %1Response not found", _method->GetWsdlName());
    }
 
    void AbortContext(std::string& error) override { error += "\nwhile parsing SOAP body"; }
@@ -137,68 +124,23 @@ private:
    std::unique_ptr<ReturnValueHandler> _valueHandler;
 };
 
-class ResponseEnvelopeHandler : public ContextHandler {
-public:
-   explicit ResponseEnvelopeHandler(ContextHandler& bodyHandler) : _bodyHandler(bodyHandler) {}
-
-   ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri, const char* localName,
-                                        std::string& error) override {
-      if (!IsSoapElement(namespaceUri, localName, "Body")) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
-      _hasBody = true;
-      return &_bodyHandler;
-   }
-
-   bool EndContext(std::string& error) override {
-      if (!_hasBody)
-         error += "\nSOAP body not found";
-      return _hasBody;
-   }
-
-   void AbortContext(std::string& error) override { error += "\nwhile parsing SOAP envelope"; }
-
-private:
-   ContextHandler& _bodyHandler;
-   bool _hasBody = false;
-};
-
 // The root of a response.
-class ResponseContextHandler : public ContextHandler {
+class ResponseContextHandler : public MessageContextHandler {
 public:
    ResponseContextHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
                           MissingFields& missingFields)
-      : _method(method),
-        _bodyHandler(version, method, result, missingFields),
-        _envelopeHandler(_bodyHandler) {}
-
-   ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri, const char* localName,
-                                        std::string& error) override {
-      if (!IsSoapElement(namespaceUri, localName, "Envelope")) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
-      _hasEnvelope = true;
-      return &_envelopeHandler;
-   }
-
-   bool EndContext(std::string& error) override {
-      if (!_hasEnvelope)
-         error += "\nSOAP envelope not found";
-      return _hasEnvelope;
-   }
+      : _method(method), _bodyHandler(version, method, result, missingFields) {}
 
    void AbortContext(std::string& error) override {
-      error += MessageFormatter::ASPrint("\nwhile parsing HTTP response for method %1\non object of type %2",
-                                         _method->GetName(), _method->GetMoType()->GetName());
+      Describe(error, "\nwhile parsing HTTP response for method %1\non object of type %2", _method->GetName(),
+               _method->GetMoType()->GetName());
    }
 
 private:
+   ContextHandler* GetBodyHandler() override { return &_bodyHandler; }
+
    ManagedMethod* const _method;
    ResponseBodyHandler _bodyHandler;
-   ResponseEnvelopeHandler _envelopeHandler;
-   bool _hasEnvelope = false;
 };
 
 // The root of a document that holds one value. It finds the version in the document when nobody gave it.
@@ -219,9 +161,7 @@ public:
       if (!CheckNamespace(namespaceUri, error))
          return false;
       _version = FindVersion(namespaceUri + std::strlen(URN), value);
-      if (_version == nullptr)
-         error += MessageFormatter::ASPrint("\nCannot find version for %1/%2", namespaceUri, value);
-      return _version != nullptr;
+      return _version != nullptr || Refuse(error, "\nCannot find version for %1/%2", namespaceUri, value);
    }
 
    ContextHandler* SelectContextHandler(const char*, const char* namespaceUri, const char*,
@@ -230,10 +170,8 @@ public:
          if (!CheckNamespace(namespaceUri, error))
             return nullptr;
          _version = FindVersionByWsdlNamespace(namespaceUri + std::strlen(URN));
-         if (_version == nullptr) {
-            error += MessageFormatter::ASPrint("\nCannot find version for \"%1\"", namespaceUri);
-            return nullptr;
-         }
+         if (_version == nullptr)
+            return Refuse(error, "\nCannot find version for \"%1\"", namespaceUri);
       }
       _valueHandler.reset(_factory.CreateTypedContextHandler(_version, _type, false, true, _missingFields));
       return _valueHandler.get();
@@ -241,23 +179,19 @@ public:
 
    bool EndContext(std::string& error) override {
       if (_valueHandler == nullptr)
-         error += "\n<object> tag not found";
-      else
-         _valueHandler->GetAny(_result);
-      return _valueHandler != nullptr;
+         return Refuse(error, "\n<object> tag not found");
+      _valueHandler->GetAny(_result);
+      return true;
    }
 
    void AbortContext(std::string& error) override {
-      error += MessageFormatter::ASPrint("\nwhile parsing serialized object of type %1", _type->GetName());
+      Describe(error, "\nwhile parsing serialized object of type %1", _type->GetName());
    }
 
 private:
    static bool CheckNamespace(const char* namespaceUri, std::string& error) {
-      bool isUrn = std::strncmp(namespaceUri, URN, std::strlen(URN)) == 0;
-      if (!isUrn)
-         error += MessageFormatter::ASPrint("\nnamespace \"%1\" for Version is expected to start with urn:",
-                                            namespaceUri);
-      return isUrn;
+      return std::strncmp(namespaceUri, URN, std::strlen(URN)) == 0 ||
+             Refuse(error, "\nnamespace \"%1\" for Version is expected to start with urn:", namespaceUri);
    }
 
    Version* _version;
@@ -289,18 +223,15 @@ public:
          _valueHandler.reset(_factory.CreateTypedContextHandler(_version, type, _field->IsStringLink(), false,
                                                                 _missingFields));
          if (_valueHandler == nullptr)
-            error +=
-               MessageFormatter::ASPrint("\nNo handler found to parse serialized object of type %1, kind %2",
-                                         type->GetName(), static_cast<int>(type->GetKind()));
+            return Refuse(error, "\nNo handler found to parse serialized object of type %1, kind %2",
+                          type->GetName(), static_cast<int>(type->GetKind()));
          return _valueHandler.get();
       }
-      if (isField && _field->IsArray())
-         return _valueHandler.get();
-      if (isField)
-         error += MessageFormatter::ASPrint("\nSingle property %1 provided multiple times", localName);
-      else
-         UnexpectedTagSeen(name, error);
-      return nullptr;
+      if (!isField)
+         return UnexpectedTagSeen(name, error);
+      if (!_field->IsArray())
+         return Refuse(error, "\nSingle property %1 provided multiple times", localName);
+      return _valueHandler.get();
    }
 
    // Comes for every element passed through, and last for the document.
@@ -315,8 +246,7 @@ public:
    }
 
    void AbortContext(std::string& error) override {
-      error += MessageFormatter::ASPrint("\nwhile parsing serialized object of type %1",
-                                         _field->GetType()->GetName());
+      Describe(error, "\nwhile parsing serialized object of type %1", _field->GetType()->GetName());
    }
 
 private:
@@ -344,7 +274,7 @@ bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& r
       try {
          count = reader->Read(buffer, _parser.GetBufferSize());
       } catch (const Lumarin::Exception& e) {
-         error += MessageFormatter::ASPrint("\nUnexpected exception reading %1: %2", what, e);
+         SoapParse::Describe(error, "\nUnexpected exception reading %1: %2", what, e);
          _parser.Abort(error);
          return false;
       } catch (...) {

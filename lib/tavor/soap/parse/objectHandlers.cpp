@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include <lumarin/exception.h>
-#include <lumarin/format.h>
 
 #include <tavor/field.h>
 #include <tavor/version.h>
@@ -12,8 +11,6 @@
 namespace Tavor {
 namespace SoapParse {
 namespace {
-
-using Lumarin::MessageFormatter;
 
 const std::size_t MAX_KNOWN_TYPES = 8;
 
@@ -50,19 +47,15 @@ bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error)
       return true;
    try {
       DataObjectType* type = dynamic_cast<DataObjectType*>(_factory->ResolveXsiType(_version, name, error));
-      if (type == nullptr) {
-         error += MessageFormatter::ASPrint("\nSpecified dynamic type %1 is not a DataObject type.", name);
-         return false;
-      }
+      if (type == nullptr)
+         return Refuse(error, "\nSpecified dynamic type %1 is not a DataObject type.", name);
       _currentType = type;
       if (type->IsA(_declaredType))
          return true;
-      error += MessageFormatter::ASPrint("\nSpecified dynamic type %1 is not a %2.", name,
-                                         _declaredType->GetWsdlName());
+      return Refuse(error, "\nSpecified dynamic type %1 is not a %2.", name, _declaredType->GetWsdlName());
    } catch (...) {
-      error += MessageFormatter::ASPrint("\nUnable to find specified dynamic type %1", name);
+      return Refuse(error, "\nUnable to find specified dynamic type %1", name);
    }
-   return false;
 }
 
 bool DataObjectContextHandler::StartContext(std::string&) {
@@ -100,34 +93,28 @@ bool DataObjectContextHandler::SkipProperty(std::string& error) {
       _missingFields.push_back({property, _value});
       return true;
    }
-   error += MessageFormatter::ASPrint("\nRequired property %1 is missing from data object of type %2",
-                                      property->GetWsdlName(), _currentType->GetWsdlName());
-   return false;
+   return Refuse(error, "\nRequired property %1 is missing from data object of type %2",
+                 property->GetWsdlName(), _currentType->GetWsdlName());
 }
 
 ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name, const char*,
                                                                const char* localName, std::string& error) {
    const std::string_view wanted = localName;
-   if (_next == _slots.size()) {
-      error += MessageFormatter::ASPrint("Tag %1 seen with no more properties expected.", name);
-      return nullptr;
-   }
+   if (_next == _slots.size())
+      return Refuse(error, "Tag %1 seen with no more properties expected.", name);
    if (_reader != nullptr) {
       if (_slots[_next].name == wanted) {
          if (_slots[_next].isArray)
             return _reader;
-         error += MessageFormatter::ASPrint("\nSingle property %1 provided multiple times", localName);
-         return nullptr;
+         return Refuse(error, "\nSingle property %1 provided multiple times", localName);
       }
       StoreProperty();
    }
    while (_next < _slots.size() && _slots[_next].name != wanted)
       if (!SkipProperty(error))
          return nullptr;
-   if (_next == _slots.size()) {
-      UnexpectedTagSeen(name, error);
-      return nullptr;
-   }
+   if (_next == _slots.size())
+      return UnexpectedTagSeen(name, error);
    Slot& slot = _slots[_next];
    if (slot.handler == nullptr)
       slot.handler.reset(_factory->CreateTypedContextHandler(
@@ -135,8 +122,8 @@ ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name,
    _reader = slot.handler.get();
    if (_reader == nullptr) {
       Type* type = slot.property->GetType();
-      error += MessageFormatter::ASPrint("\nNo handler found to parse field %1 of type %2, kind %3",
-                                         localName, type->GetWsdlName(), static_cast<int>(type->GetKind()));
+      return Refuse(error, "\nNo handler found to parse field %1 of type %2, kind %3", localName,
+                    type->GetWsdlName(), static_cast<int>(type->GetKind()));
    }
    return _reader;
 }
@@ -157,11 +144,10 @@ bool DataObjectContextHandler::EndContext(std::string& error) {
 void DataObjectContextHandler::AbortContext(std::string& error) {
    if (_reader != nullptr) {
       DataProperty* property = _slots[_next].property;
-      error += MessageFormatter::ASPrint("\nwhile parsing property \"%1\" of static type %2\n",
-                                         property->GetWsdlName(), property->GetType()->GetWsdlName());
+      Describe(error, "\nwhile parsing property \"%1\" of static type %2\n", property->GetWsdlName(),
+               property->GetType()->GetWsdlName());
    }
-   error +=
-      MessageFormatter::ASPrint("\nwhile parsing serialized DataObject of type %1", _currentType->GetName());
+   Describe(error, "\nwhile parsing serialized DataObject of type %1", _currentType->GetName());
 }
 
 void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
@@ -182,15 +168,11 @@ FaultContextHandler::FaultContextHandler(Version* version, Type* type, bool isAr
 ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, const char*,
                                                           const char* localName, std::string& error) {
    bool isFault = std::strcmp(localName, "fault") == 0;
-   if (!isFault && std::strcmp(localName, "localizedMessage") != 0) {
-      UnexpectedTagSeen(name, error);
-      return nullptr;
-   }
+   if (!isFault && std::strcmp(localName, "localizedMessage") != 0)
+      return UnexpectedTagSeen(name, error);
    std::unique_ptr<TypedContextHandler>& handler = isFault ? _faultHandler : _messageHandler;
-   if (handler != nullptr) {
-      error += MessageFormatter::ASPrint("\nmultiple <%1> tags seen", localName);
-      return nullptr;
-   }
+   if (handler != nullptr)
+      return Refuse(error, "\nmultiple <%1> tags seen", localName);
    if (isFault)
       handler = std::make_unique<DataObjectContextHandler>(_version, GetType<MethodFault>(), false,
                                                            _missingFields, _factory);
@@ -200,10 +182,8 @@ ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, cons
 }
 
 bool FaultContextHandler::EndContext(std::string& error) {
-   if (_faultHandler == nullptr) {
-      error += "\nrequired <fault> tag not seen";
-      return false;
-   }
+   if (_faultHandler == nullptr)
+      return Refuse(error, "\nrequired <fault> tag not seen");
    Lumarin::Ref<Any> fault;
    _faultHandler->GetAny(fault);
    _value = Lumarin::NarrowToType<MethodFault>(fault);
@@ -259,10 +239,8 @@ bool AnyContextHandler::ResolveValueHandler(std::string& error) {
    if (_valueHandler != nullptr)
       return true;
    bool isUntyped = _type->GetKind() == Type::KIND_ANY;
-   if (isUntyped && (_xsiType == nullptr || _xsiType->type == _type)) {
-      error += "\nUnable to determine type of Any";
-      return false;
-   }
+   if (isUntyped && (_xsiType == nullptr || _xsiType->type == _type))
+      return Refuse(error, "\nUnable to determine type of Any");
    if (_xsiType == nullptr) {
       _xsiType = FindKnownType("");
       _xsiType->type = _type;
@@ -274,10 +252,8 @@ bool AnyContextHandler::ResolveValueHandler(std::string& error) {
    if (handler == nullptr)
       handler.reset(_factory->CreateTypedContextHandler(_version, type, false, false, _missingFields));
    _valueHandler = handler.get();
-   if (_valueHandler == nullptr)
-      error +=
-         MessageFormatter::ASPrint("\nNo ContextHandler available for dynamic type %1", type->GetWsdlName());
-   return _valueHandler != nullptr;
+   return _valueHandler != nullptr ||
+          Refuse(error, "\nNo ContextHandler available for dynamic type %1", type->GetWsdlName());
 }
 
 bool AnyContextHandler::SetAttribute(const char* name, const char* namespaceUri, const char* localName,
@@ -319,9 +295,10 @@ void AnyContextHandler::AbortContext(std::string& error) {
    if (!_isArrayValue && _valueHandler != nullptr)
       _valueHandler->AbortContext(error);
    bool isNamed = _xsiType != nullptr && _xsiType->type != nullptr && !_xsiType->name.empty();
-   error += isNamed ? MessageFormatter::ASPrint("\nerror parsing Any with xsiType %1",
-                                                _xsiType->type->GetWsdlName())
-                    : "\nerror parsing Any value";
+   if (isNamed)
+      Describe(error, "\nerror parsing Any with xsiType %1", _xsiType->type->GetWsdlName());
+   else
+      error += "\nerror parsing Any value";
 }
 
 void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {
@@ -356,8 +333,7 @@ Type* TypedContextHandlerFactory::ResolveXsiType(Version* version, const char* n
    try {
       return version->GetWsdlType(name);
    } catch (...) {
-      error += MessageFormatter::ASPrint("\nUnable to find specified dynamic type \"%1\"", name);
-      return nullptr;
+      return Refuse(error, "\nUnable to find specified dynamic type \"%1\"", name);
    }
 }
 

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include <lumarin/exception.h>
-#include <lumarin/format.h>
 #include <lumarin/http.h>
 #include <lumarin/xml.h>
 #include <boost/algorithm/string/split.hpp>
@@ -16,8 +15,6 @@
 namespace Tavor {
 namespace SoapParse {
 namespace {
-
-using Lumarin::MessageFormatter;
 
 const char XLINK_NAMESPACE[] = "http://www.w3.org/1999/xlink";
 
@@ -74,10 +71,8 @@ protected:
    bool ParseHref(const char*, const std::string& href, std::string& error) override {
       std::size_t hash = href.find('#');
       std::size_t colon = href.rfind(':');
-      if (hash == std::string::npos || colon == std::string::npos || colon < hash) {
-         error += MessageFormatter::ASPrint("\nCannot parse \"%1\" as a link value", href);
-         return false;
-      }
+      if (hash == std::string::npos || colon == std::string::npos || colon < hash)
+         return Refuse(error, "\nCannot parse \"%1\" as a link value", href);
       Add(Lumarin::Http::URLDecode(href.substr(colon + 1)));
       return true;
    }
@@ -92,8 +87,7 @@ protected:
       try {
          Add(Uri(href));
       } catch (...) {
-         error += MessageFormatter::ASPrint("\nCannot parse \"%1\" as a Uri value", href);
-         return false;
+         return Refuse(error, "\nCannot parse \"%1\" as a Uri value", href);
       }
       return true;
    }
@@ -115,41 +109,32 @@ public:
       Type* type = _value != nullptr           ? _value->GetMoType()
                    : _type == GetType<MoRef>() ? GetType<ManagedObject>()
                                                : _type;
-      error +=
-         MessageFormatter::ASPrint("\nwhile parsing MoRef for ManagedObject of type %1", type->GetName());
+      Describe(error, "\nwhile parsing MoRef for ManagedObject of type %1", type->GetName());
    }
 
 protected:
    bool ParseHref(const char* name, const std::string& href, std::string& error) override {
       if (ParseReference(href, error))
          return true;
-      error += MessageFormatter::ASPrint("\nError processing attribute \"%1\" with value \"%2\"", name, href);
-      return false;
+      return Refuse(error, "\nError processing attribute \"%1\" with value \"%2\"", name, href);
    }
 
 private:
    bool ParseReference(const std::string& href, std::string& error) {
       std::vector<std::string> parts;
       boost::algorithm::split(parts, href, [](char c) { return c == ':'; });
-      if (parts.size() < 2 || parts[0] != "urn" || parts[1] != "tavor") {
-         error += "\nMoRef href must start with 'urn:tavor'";
-         return false;
-      }
-      if (parts.size() != 5) {
-         error += parts.size() < 5 ? "\nMoRef href has too few colons" : "\nMoRef href has too many colons";
-         return false;
-      }
+      if (parts.size() < 2 || parts[0] != "urn" || parts[1] != "tavor")
+         return Refuse(error, "\nMoRef href must start with 'urn:tavor'");
+      if (parts.size() != 5)
+         return Refuse(error, "\nMoRef href has too %1 colons", parts.size() < 5 ? "few" : "many");
       Type* type;
       try {
          type = _version->GetWsdlType(parts[2]);
       } catch (...) {
-         error += "\nUnexpected exception";
-         return false;
+         return Refuse(error, "\nUnexpected exception");
       }
-      if (type->GetKind() != Type::KIND_MANAGED_OBJECT) {
-         error += MessageFormatter::ASPrint("\n\"%1\" does not refer to a ManagedObjectType", parts[2]);
-         return false;
-      }
+      if (type->GetKind() != Type::KIND_MANAGED_OBJECT)
+         return Refuse(error, "\n\"%1\" does not refer to a ManagedObjectType", parts[2]);
       Lumarin::Ref<MoRef> value(new MoRef(Lumarin::NarrowToType<ManagedObjectType>(type), parts[3],
                                           Lumarin::Optional<std::string>(parts[4])));
       if (_isArray)

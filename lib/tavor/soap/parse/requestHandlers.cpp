@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include <lumarin/exception.h>
-#include <lumarin/format.h>
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
@@ -14,8 +13,6 @@
 namespace Tavor {
 namespace SoapParse {
 namespace {
-
-using Lumarin::MessageFormatter;
 
 // How all namespaces of WS-Security begin.
 const char WSS_PREFIX[] = "http://docs.oasis-open.org/wss";
@@ -75,12 +72,10 @@ public:
       if (_content != OTHER)
          return true;
       if (_mustUnderstand)
-         error += "xsi type, if present for tag with mustUnderstand=1, must be \"string\"";
-      else if (_localName == "versionURI")
-         error += "xsi type, if present for <versionURI> tag, must be \"string\"";
-      else
-         return true;
-      return false;
+         return Refuse(error, "xsi type, if present for tag with mustUnderstand=1, must be \"string\"");
+      if (_localName == "versionURI")
+         return Refuse(error, "xsi type, if present for <versionURI> tag, must be \"string\"");
+      return true;
    }
 
    bool HandleCharacters(const char* data, int length, std::string&) override {
@@ -93,8 +88,7 @@ public:
                                         std::string& error) override {
       if (_content != TEXT)
          return _checker.SelectContextHandler(name, namespaceUri, localName, error);
-      UnexpectedTagSeen(name, error);
-      return nullptr;
+      return UnexpectedTagSeen(name, error);
    }
 
    bool EndContext(std::string&) override {
@@ -107,10 +101,10 @@ public:
    }
 
    void AbortContext(std::string& error) override {
-      error += MessageFormatter::ASPrint(
-         _content == TEXT ? "\nwhile parsing string child of SOAP header with local name \"%1\""
-                          : "\nwhile parsing child of SOAP header with local name \"%1\"",
-         _localName);
+      Describe(error,
+               _content == TEXT ? "\nwhile parsing string child of SOAP header with local name \"%1\""
+                                : "\nwhile parsing child of SOAP header with local name \"%1\"",
+               _localName);
    }
 
 private:
@@ -162,17 +156,14 @@ public:
          return _thisHandler.get();
       }
       if (_thisHandler == nullptr)
-         return Refuse(error,
-                       MessageFormatter::ASPrint("\nGot <%1> tag when expecting <_this> tag", localName));
+         return Refuse(error, "\nGot <%1> tag when expecting <_this> tag", localName);
       return _request.method == nullptr ? SelectPropertyHandler(name, localName, error)
                                         : SelectParameterHandler(name, localName, error);
    }
 
    bool EndContext(std::string& error) override {
-      if (_thisHandler == nullptr) {
-         error += "\nExpected <_this> tag not found";
-         return false;
-      }
+      if (_thisHandler == nullptr)
+         return Refuse(error, "\nExpected <_this> tag not found");
       Lumarin::Ref<Any> target;
       _thisHandler->GetAny(target);
       _request.moRef = Lumarin::NarrowToType<MoRef>(target);
@@ -187,23 +178,16 @@ public:
    }
 
    void AbortContext(std::string& error) override {
-      error += _request.method == nullptr
-                  ? "\nwhile parsing call information for managed property fetch"
-                  : MessageFormatter::ASPrint("\nwhile parsing call information for method %1",
-                                              _request.method->GetWsdlName());
+      if (_request.method == nullptr)
+         error += "\nwhile parsing call information for managed property fetch";
+      else
+         Describe(error, "\nwhile parsing call information for method %1", _request.method->GetWsdlName());
    }
 
 private:
-   static ContextHandler* Refuse(std::string& error, const std::string& message) {
-      error += message;
-      return nullptr;
-   }
-
    ContextHandler* SelectPropertyHandler(const char* name, const char* localName, std::string& error) {
-      if (std::strcmp(localName, "prop") != 0) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
+      if (std::strcmp(localName, "prop") != 0)
+         return UnexpectedTagSeen(name, error);
       if (_valueHandler != nullptr)
          return Refuse(error, "\nUnexpected multiple occurrances of property tag");
       _valueHandler.reset(
@@ -212,27 +196,20 @@ private:
    }
 
    bool FindAccessor(std::string& error) {
-      if (_valueHandler == nullptr) {
-         error += "\nExpected <prop> tag not found";
-         return false;
-      }
+      if (_valueHandler == nullptr)
+         return Refuse(error, "\nExpected <prop> tag not found");
       Lumarin::Ref<Any> value;
       _valueHandler->GetAny(value);
       const std::string& name = Lumarin::NarrowToType<Primitive<std::string>>(value)->GetValue();
       ManagedProperty* property = _request.moRef->GetMoType()->GetProperty(name);
-      if (property == nullptr) {
-         error += MessageFormatter::ASPrint("\nUnable to locate property \"%1\"", name);
-         return false;
-      }
+      if (property == nullptr)
+         return Refuse(error, "\nUnable to locate property \"%1\"", name);
       _request.method = property->GetAccessor();
       if (_request.method == nullptr)
-         error += MessageFormatter::ASPrint("\nUnable to find accessor for property \"%1\"", name);
-      else if (!_request.method->IsVisible(_request.version))
-         error +=
-            MessageFormatter::ASPrint("\nAccessor for property \"%1\" is not visible for version", name);
-      else
-         return true;
-      return false;
+         return Refuse(error, "\nUnable to find accessor for property \"%1\"", name);
+      if (!_request.method->IsVisible(_request.version))
+         return Refuse(error, "\nAccessor for property \"%1\" is not visible for version", name);
+      return true;
    }
 
    DataField* GetParameter() const {
@@ -250,10 +227,8 @@ private:
    // Goes past a parameter that was left out. False when that may not be.
    bool SkipParameter(std::string& error) {
       DataField* parameter = GetParameter();
-      if (!parameter->IsOptional() && parameter->IsVisible(_request.version)) {
-         error += MessageFormatter::ASPrint("\nRequired parameter %1 is missing", parameter->GetWsdlName());
-         return false;
-      }
+      if (!parameter->IsOptional() && parameter->IsVisible(_request.version))
+         return Refuse(error, "\nRequired parameter %1 is missing", parameter->GetWsdlName());
       Lumarin::Ref<Any> placeholder;
       if (ArrayType* arrayType = dynamic_cast<ArrayType*>(parameter->GetType()))
          arrayType->CreateInstance(placeholder);
@@ -264,15 +239,14 @@ private:
 
    ContextHandler* SelectParameterHandler(const char* name, const char* localName, std::string& error) {
       if (GetParameter() == nullptr)
-         return Refuse(error,
-                       MessageFormatter::ASPrint("\nTag %1 seen with no more properties expected.", name));
+         return Refuse(error, "\nTag %1 seen with no more properties expected.", name);
       if (_valueHandler != nullptr) {
-         if (GetParameter()->GetWsdlName() == localName)
-            return GetParameter()->IsArray()
-                      ? _valueHandler.get()
-                      : Refuse(error, MessageFormatter::ASPrint("\nSingle field %1 provided multiple times",
-                                                                localName));
-         StoreParameter();
+         if (GetParameter()->GetWsdlName() != localName)
+            StoreParameter();
+         else if (GetParameter()->IsArray())
+            return _valueHandler.get();
+         else
+            return Refuse(error, "\nSingle field %1 provided multiple times", localName);
       }
       DataField* parameter = GetParameter();
       while (parameter != nullptr &&
@@ -281,17 +255,14 @@ private:
             return nullptr;
          parameter = GetParameter();
       }
-      if (parameter == nullptr) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
+      if (parameter == nullptr)
+         return UnexpectedTagSeen(name, error);
       Type* type = parameter->GetType();
       _valueHandler.reset(_factory.CreateTypedContextHandler(
          _request.version, type, parameter->IsStringLink(), false, _missingFields));
       if (_valueHandler == nullptr)
-         error +=
-            MessageFormatter::ASPrint("\nNo handler found to parse parameter %1 of type %2, kind %3",
-                                      localName, type->GetWsdlName(), static_cast<int>(type->GetKind()));
+         return Refuse(error, "\nNo handler found to parse parameter %1 of type %2, kind %3", localName,
+                       type->GetWsdlName(), static_cast<int>(type->GetKind()));
       return _valueHandler.get();
    }
 
@@ -310,10 +281,8 @@ public:
 
    ContextHandler* SelectContextHandler(const char*, const char* namespaceUri, const char* localName,
                                         std::string& error) override {
-      if (_methodHandler != nullptr) {
-         error += "\nmultiple request method tags found";
-         return nullptr;
-      }
+      if (_methodHandler != nullptr)
+         return Refuse(error, "\nmultiple request method tags found");
       _request.bodyNamespace = namespaceUri;
       if (!_request.selectVersion())
          return nullptr;
@@ -328,9 +297,7 @@ public:
    }
 
    bool EndContext(std::string& error) override {
-      if (_methodHandler == nullptr)
-         error += "\nrequest method tag not found";
-      return _methodHandler != nullptr;
+      return _methodHandler != nullptr || Refuse(error, "\nrequest method tag not found");
    }
    void AbortContext(std::string& error) override { error += "\nwhile parsing SOAP body"; }
 
@@ -340,15 +307,12 @@ private:
       try {
          method = _request.version->GetWsdlMethod(localName);
       } catch (const Lumarin::Exception&) {
-         error += MessageFormatter::ASPrint("Unable to resolve WSDL method name %1 for namespace name %2",
-                                            localName, namespaceUri);
-         return false;
+         return Refuse(error, "Unable to resolve WSDL method name %1 for namespace name %2", localName,
+                       namespaceUri);
       }
       _request.method = method;
-      if (!method->IsVisible(_request.version)) {
-         error += MessageFormatter::ASPrint("Method \"%1\" is not visible for version", localName);
-         return false;
-      }
+      if (!method->IsVisible(_request.version))
+         return Refuse(error, "Method \"%1\" is not visible for version", localName);
       _request.plainName = !Lumarin::StringUtil::EndsWith(localName, "_Task");
       return true;
    }
@@ -357,74 +321,32 @@ private:
    std::unique_ptr<ContextHandler> _methodHandler;
 };
 
-class EnvelopeHandler : public ContextHandler {
-public:
-   explicit EnvelopeHandler(ParsedRequest& request) : _request(request) {}
-
-   ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri, const char* localName,
-                                        std::string& error) override {
-      bool isHeader = IsSoapElement(namespaceUri, localName, "Header");
-      if (!isHeader && !IsSoapElement(namespaceUri, localName, "Body")) {
-         UnexpectedTagSeen(name, error);
-         return nullptr;
-      }
-      const char* problem = isHeader && _headerHandler != nullptr ? "\nmultiple SOAP header tags found"
-                            : isHeader && _bodyHandler != nullptr ? "SOAP header should be before SOAP body"
-                            : _bodyHandler != nullptr             ? "\nmultiple SOAP body tags found"
-                                                                  : nullptr;
-      if (problem != nullptr) {
-         error += problem;
-         return nullptr;
-      }
-      std::unique_ptr<ContextHandler>& handler = isHeader ? _headerHandler : _bodyHandler;
-      if (isHeader)
-         handler = std::make_unique<HeaderHandler>(_request);
-      else
-         handler = std::make_unique<BodyHandler>(_request);
-      return handler.get();
-   }
-
-   bool EndContext(std::string& error) override {
-      if (_bodyHandler == nullptr)
-         error += "\nSOAP body not found";
-      return _bodyHandler != nullptr;
-   }
-   void AbortContext(std::string& error) override { error += "\nwhile parsing SOAP envelope"; }
-
-private:
-   ParsedRequest& _request;
-   std::unique_ptr<ContextHandler> _headerHandler;
-   std::unique_ptr<ContextHandler> _bodyHandler;
-};
-
 }  // namespace
 
-RequestContextHandler::RequestContextHandler(ParsedRequest& request) : _request(request) {}
+struct RequestContextHandler::Parts {
+   HeaderHandler header;
+   BodyHandler body;
+};
+
+RequestContextHandler::RequestContextHandler(ParsedRequest& request)
+   : _request(request), _parts(new Parts{HeaderHandler(request), BodyHandler(request)}) {}
 
 RequestContextHandler::~RequestContextHandler() = default;
 
-ContextHandler* RequestContextHandler::SelectContextHandler(const char* name, const char* namespaceUri,
-                                                            const char* localName, std::string& error) {
-   if (!IsSoapElement(namespaceUri, localName, "Envelope")) {
-      UnexpectedTagSeen(name, error);
-      return nullptr;
-   }
-   _envelopeHandler = std::make_unique<EnvelopeHandler>(_request);
-   return _envelopeHandler.get();
+ContextHandler* RequestContextHandler::GetHeaderHandler() {
+   return &_parts->header;
 }
 
-bool RequestContextHandler::EndContext(std::string& error) {
-   if (_envelopeHandler == nullptr)
-      error += "\nSOAP envelope not found";
-   return _envelopeHandler != nullptr;
+ContextHandler* RequestContextHandler::GetBodyHandler() {
+   return &_parts->body;
 }
 
 void RequestContextHandler::AbortContext(std::string& error) {
-   error +=
-      _request.method == nullptr
-         ? "\nwhile parsing HTTP request before method was determined"
-         : MessageFormatter::ASPrint("\nwhile parsing HTTP request for method %1\non object of type %2",
-                                     _request.method->GetName(), _request.method->GetMoType()->GetName());
+   if (_request.method == nullptr)
+      error += "\nwhile parsing HTTP request before method was determined";
+   else
+      Describe(error, "\nwhile parsing HTTP request for method %1\non object of type %2",
+               _request.method->GetName(), _request.method->GetMoType()->GetName());
 }
 
 }  // namespace SoapParse

@@ -13,7 +13,7 @@
 #include <tavor/requestContext.h>
 #include <tavor/version.h>
 
-#include "contextHandler.h"
+#include "messageHandler.h"
 
 namespace Tavor {
 namespace SoapParse {
@@ -41,19 +41,21 @@ struct ParsedRequest {
 };
 
 // The root of a request.
-class RequestContextHandler : public ContextHandler {
+class RequestContextHandler : public MessageContextHandler {
 public:
    explicit RequestContextHandler(ParsedRequest& request);
    ~RequestContextHandler() override;
 
-   ContextHandler* SelectContextHandler(const char* name, const char* namespaceUri, const char* localName,
-                                        std::string& error) override;
-   bool EndContext(std::string& error) override;
    void AbortContext(std::string& error) override;
 
 private:
+   struct Parts;
+
+   ContextHandler* GetHeaderHandler() override;
+   ContextHandler* GetBodyHandler() override;
+
    ParsedRequest& _request;
-   std::unique_ptr<ContextHandler> _envelopeHandler;
+   const std::unique_ptr<Parts> _parts;
 };
 
 }  // namespace SoapParse

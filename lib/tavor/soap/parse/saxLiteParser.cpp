@@ -5,7 +5,6 @@
 
 #include <expat.h>
 #include <lumarin/exception.h>
-#include <lumarin/format.h>
 #include <lumarin/panic.h>
 
 #include "tavor/soap/names.h"
@@ -13,8 +12,6 @@
 namespace Tavor {
 namespace SoapParse {
 namespace {
-
-using Lumarin::MessageFormatter;
 
 const char* const SOURCE = "lib/tavor/soapParse/saxLiteParser";
 
@@ -113,8 +110,9 @@ bool SAXLiteParser::ParseBuffer(int length, bool isFinal, std::string& error) {
          const char* text = XML_ErrorString(XML_GetErrorCode(_parser));
          _xmlErrorText = text == nullptr ? "" : text;
          _xmlErrorLine = static_cast<int>(XML_GetCurrentLineNumber(_parser));
-         Fail(text == nullptr ? "\nUnknown error result from expat parser"
-                              : "\nError returned by expat parser: " + _xmlErrorText);
+         error += text == nullptr ? "\nUnknown error result from expat parser"
+                                  : "\nError returned by expat parser: " + _xmlErrorText;
+         Stop();
       } else if (isWellFormed && !_stopped && isFinal) {
          CloseContext();
       }
@@ -134,11 +132,6 @@ void SAXLiteParser::Abort(std::string& error) {
    Reset();
 }
 
-void SAXLiteParser::Fail(const std::string& message) {
-   *_errorMessage += message;
-   Stop();
-}
-
 void SAXLiteParser::Stop() {
    XML_StopParser(_parser, XML_FALSE);
    _stopped = true;
@@ -154,11 +147,11 @@ void SAXLiteParser::FlushContexts() {
       try {
          context.handler->AbortContext(error);
       } catch (const Lumarin::Exception& e) {
-         error += MessageFormatter::ASPrint("Unexpected exception from AbortContext: %1", e);
+         Describe(error, "Unexpected exception from AbortContext: %1", e);
       } catch (...) {
          error += "Unknown exception from AbortContext()";
       }
-      error += MessageFormatter::ASPrint("\nat line %1, column %2", context.line, context.column);
+      Describe(error, "\nat line %1, column %2", context.line, context.column);
    }
 }
 
@@ -167,9 +160,9 @@ bool SAXLiteParser::Guard(const char* operation, const char* subject, const char
    try {
       return call();
    } catch (const Lumarin::Exception& e) {
-      *_errorMessage += MessageFormatter::ASPrint("Unexpected exception %1%2: %3", operation, subject, e);
+      Describe(*_errorMessage, "Unexpected exception %1%2: %3", operation, subject, e);
    } catch (...) {
-      *_errorMessage += std::string("Unknown exception ") + operation + subject + brackets;
+      Describe(*_errorMessage, "Unknown exception %1%2%3", operation, subject, brackets);
    }
    return false;
 }
@@ -187,16 +180,11 @@ void SAXLiteParser::StartElement(const char* name, const char** attributes) {
 }
 
 bool SAXLiteParser::CheckLimits() {
-   if (_maxElementCount > 0 && ++_elementCount > _maxElementCount) {
-      *_errorMessage += MessageFormatter::ASPrint("XML document element count exceeds configured maximum %1",
-                                                  _maxElementCount);
-      return false;
-   }
-   if (_maxDepth > 0 && static_cast<int>(_contexts.size()) > _maxDepth) {
-      *_errorMessage +=
-         MessageFormatter::ASPrint("XML element depth exceeds configured maximum %1", _maxDepth);
-      return false;
-   }
+   if (_maxElementCount > 0 && ++_elementCount > _maxElementCount)
+      return Refuse(*_errorMessage, "XML document element count exceeds configured maximum %1",
+                    _maxElementCount);
+   if (_maxDepth > 0 && static_cast<int>(_contexts.size()) > _maxDepth)
+      return Refuse(*_errorMessage, "XML element depth exceeds configured maximum %1", _maxDepth);
    return true;
 }
 
@@ -206,11 +194,8 @@ bool SAXLiteParser::DeclareNamespaces(const char** attributes, int& count) {
       if (prefix == nullptr)
          continue;
       const char* uri = attributes[1];
-      if (*prefix != '\0' && *uri == '\0') {
-         *_errorMessage +=
-            MessageFormatter::ASPrint("Definition for namespace prefix \"%1\" has empty value", prefix);
-         return false;
-      }
+      if (*prefix != '\0' && *uri == '\0')
+         return Refuse(*_errorMessage, "Definition for namespace prefix \"%1\" has empty value", prefix);
       auto declared = _namespaces.try_emplace(prefix).first;
       declared->second.push_back(uri);
       _declaredPrefixes.push_back(&declared->first);
@@ -253,9 +238,8 @@ bool SAXLiteParser::RefuseNil(const char* element, const char** attributes) {
       const std::string* ns = FindNamespace(std::string_view(attributes[0], prefixLength));
       if (ns == nullptr || *ns != XSI_NAMESPACE)
          continue;
-      *_errorMessage += MessageFormatter::ASPrint(
-         "\nAttribute %1 not allowed on element %2, which is not nillable.", attributes[0], element);
-      return false;
+      return Refuse(*_errorMessage, "\nAttribute %1 not allowed on element %2, which is not nillable.",
+                    attributes[0], element);
    }
    return true;
 }
@@ -265,13 +249,11 @@ bool SAXLiteParser::ResolveName(const char* written, NameKind kind, Name& name) 
    const char* colon = std::strrchr(written, ':');
    std::string_view prefix(written, colon == nullptr ? 0 : colon - written);
    const std::string* ns = FindNamespace(prefix);
-   if (colon != nullptr && (ns == nullptr || ns->empty())) {
-      *_errorMessage += MessageFormatter::ASPrint(
-         kind == ELEMENT ? "Element tag %1 uses an undefined namespace prefix %2"
-                         : "Attribute name %1 uses an undefined namespace prefix %2",
-         written, std::string(prefix));
-      return false;
-   }
+   if (colon != nullptr && (ns == nullptr || ns->empty()))
+      return Refuse(*_errorMessage,
+                    kind == ELEMENT ? "Element tag %1 uses an undefined namespace prefix %2"
+                                    : "Attribute name %1 uses an undefined namespace prefix %2",
+                    written, std::string(prefix));
    name = {written, ns == nullptr ? "" : ns->c_str(), colon == nullptr ? written : colon + 1};
    return true;
 }
@@ -367,9 +349,10 @@ void SAXLiteParser::Characters(const char* data, int length) {
 
 // A short definition would make every element that follows a long one.
 void SAXLiteParser::RefuseDefinition(const char* kind, const char* name) {
-   if (!_stopped)
-      Fail(MessageFormatter::ASPrint("%1 definition rejected for %2 - no %1 definitions are allowed", kind,
-                                     name));
+   if (_stopped)
+      return;
+   Describe(*_errorMessage, "%1 definition rejected for %2 - no %1 definitions are allowed", kind, name);
+   Stop();
 }
 
 }  // namespace SoapParse

@@ -93,7 +93,6 @@ private:
    // and its subject; only the one for an unknown exception has the brackets.
    template<class Call>
    bool Guard(const char* operation, const char* subject, const char* brackets, Call call);
-   void Fail(const std::string& message);
    void Stop();
    void FlushContexts();
 

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include <lumarin/exception.h>
-#include <lumarin/format.h>
 
 #include <tavor/version.h>
 #include "tavor/soap/text.h"
@@ -12,8 +11,6 @@
 namespace Tavor {
 namespace SoapParse {
 namespace {
-
-using Lumarin::MessageFormatter;
 
 // What messages call a value of each type.
 template<class T>
@@ -53,8 +50,7 @@ public:
       try {
          Convert(_value);
       } catch (...) {
-         error += MessageFormatter::ASPrint("\nCannot parse \"%1\" as %2 value", _text, VALUE_NAME<T>);
-         return false;
+         return Refuse(error, "\nCannot parse \"%1\" as %2 value", _text, VALUE_NAME<T>);
       }
       if (_isArray)
          _array.Get().Append(_value);
@@ -99,9 +95,7 @@ public:
       try {
          _enumType->StringToEnum(_text, _value);
       } catch (...) {
-         error += MessageFormatter::ASPrint("\nError parsing string %1 as enum type %2", _text,
-                                            _enumType->GetWsdlName());
-         return false;
+         return Refuse(error, "\nError parsing string %1 as enum type %2", _text, _enumType->GetWsdlName());
       }
       if (_isArray)
          _tags.Get().Append(_text);
@@ -153,15 +147,11 @@ bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char
    try {
       type = _version->GetWsdlType(colon == nullptr ? value : colon + 1);
    } catch (const Lumarin::Exception&) {
-      error +=
-         MessageFormatter::ASPrint("\nError processing attribute \"%1\" with value \"%2\"", name, value);
-      return false;
+      return Refuse(error, "\nError processing attribute \"%1\" with value \"%2\"", name, value);
    }
-   if (type->GetKind() != Type::KIND_MANAGED_OBJECT) {
-      error += MessageFormatter::ASPrint(
-         "\nAttribute \"%1\" with value \"%2\" does not refer to a ManagedObjectType", name, value);
-      return false;
-   }
+   if (type->GetKind() != Type::KIND_MANAGED_OBJECT)
+      return Refuse(error, "\nAttribute \"%1\" with value \"%2\" does not refer to a ManagedObjectType", name,
+                    value);
    _currentType = _lastType = Lumarin::NarrowToType<ManagedObjectType>(type);
    _lastTypeName = value;
    return true;
@@ -178,8 +168,7 @@ bool MoRefContextHandler::EndContext(std::string&) {
 }
 
 void MoRefContextHandler::AbortContext(std::string& error) {
-   error += MessageFormatter::ASPrint("\nwhile parsing MoRef for ManagedObject of type %1",
-                                      _currentType->GetName());
+   Describe(error, "\nwhile parsing MoRef for ManagedObject of type %1", _currentType->GetName());
 }
 
 void MoRefContextHandler::GetAny(Lumarin::Ref<Any>& out) {
