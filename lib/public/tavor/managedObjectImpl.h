@@ -52,10 +52,14 @@
 #include <lumarin/lock.h>
 
 #include <tavor/diff.h>
+#include <tavor/journalCore.h>
 #include <tavor/managedObject.h>
 #include <tavor/managedType.h>
-#include <tavor/propertyJournal.h>
 #include <tavor/propertyProvider.h>
+
+namespace Tavor {
+class PropertyReader;
+}
 
 namespace TAVOR_PUBLIC Tavor {
 
@@ -113,6 +117,16 @@ protected:
 
    // Where all recording ends up.
    virtual void _RecordOpInt(PropertyJournal::OpType op, const PropertyPath& path);
+
+private:
+   void FinishReading(PropertyReader& reader);
+   bool MayKeepValues() const;
+
+   Detail::JournalCore _journal;
+   Lumarin::AtomicRef<MoRef> _moRef;    // made on first use, since a constructor can't ask for the type
+   std::unique_ptr<std::string> _moId;  // until then
+   // Only of a deferred object; guarded by its write lock.
+   const std::unique_ptr<PropertyJournal::ChangeMap> _pendingChanges;
 };
 
 // The same for objects whose type is made at run time.

@@ -18,11 +18,8 @@
 //    journalNumPruneThreshold  1024   with more paths, changes within a property become changes of the whole
 //    journalMaxChange          8192   with so many paths, all is forgotten; negative: never
 
-#include <atomic>
 #include <map>
-#include <memory>
 #include <string>
-#include <vector>
 
 #include <lumarin/object.h>
 #include <lumarin/stats.h>

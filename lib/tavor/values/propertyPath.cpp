@@ -7,7 +7,7 @@
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
-#include <qadel/core/propertyCollector.h>
+#include "pathParts.h"
 
 namespace Tavor {
 namespace {
@@ -33,11 +33,6 @@ int ComparePaths(const char* a, std::size_t lengthA, const char* b, std::size_t 
    return static_cast<int>(lengthA) - static_cast<int>(lengthB);
 }
 
-[[noreturn]] void Refuse(const PropertyPath& path) {
-   Lumarin::Ref<Core::InvalidProperty> fault = new Core::InvalidProperty(path);
-   throw Core::InvalidProperty::Exception(fault);
-}
-
 bool IsIdentifier(const PropertyPath& path, unsigned pos) {
    return pos < path.size() && (pos == 0 || path[pos - 1] == '.');
 }
@@ -52,18 +47,18 @@ std::size_t FindComponentEnd(const PropertyPath& path, unsigned pos) {
    if (IsIdentifier(path, pos))
       return std::min(path.find_first_of(".[", pos), path.size());
    if (!IsKey(path, pos))
-      Refuse(path);
+      RefusePath(path);
    if (path[pos] != '"') {
       std::size_t close = path.find(']', pos);
       if (close == std::string::npos)
-         Refuse(path);
+         RefusePath(path);
       return close + 1;
    }
    std::size_t i = pos + 1;
    while (i < path.size() && path[i] != '"')
       i += path[i] == '\\' ? 2 : 1;
    if (i + 1 >= path.size() || path[i + 1] != ']')
-      Refuse(path);
+      RefusePath(path);
    return i + 2;
 }
 
@@ -92,7 +87,7 @@ unsigned PropertyPath::NextPos(unsigned pos) const {
    if (end == size())
       return NO_POS;
    if (((*this)[end] != '.' && (*this)[end] != '[') || end + 1 == size())
-      Refuse(*this);
+      RefusePath(*this);
    return static_cast<unsigned>(end + 1);
 }
 
@@ -113,11 +108,11 @@ int PropertyPath::GetIntKey(unsigned pos) const {
                   "lib/tavor/propertyPath");
    std::size_t close = find(']', pos);
    if (close == npos || close == pos)
-      Refuse(*this);
+      RefusePath(*this);
    try {
       return Lumarin::StringUtil::ParseInt(substr(pos, close - pos));
    } catch (const Lumarin::NumberFormatException&) {  // out of range, too
-      Refuse(*this);
+      RefusePath(*this);
    }
 }
 
@@ -132,13 +127,13 @@ std::string PropertyPath::GetStringKey(unsigned pos) const {
          break;
       key += (*this)[i];
    }
-   Refuse(*this);
+   RefusePath(*this);
 }
 
 PropertyPath PropertyPath::Parent() const {
    unsigned last = LastPos();
    if (last == 0)
-      Refuse(*this);
+      RefusePath(*this);
    return substr(0, last - 1);
 }
 
@@ -156,7 +151,7 @@ void WalkPropertyPath(const PropertyPath& path, PropertyPathVisitor* visitor) {
       if (IsIdentifier(path, pos))
          visitor->PropName(path.GetIdentifier(pos));
       else if (!IsKey(path, pos))
-         Refuse(path);
+         RefusePath(path);
       else if (path[pos] == '"')
          visitor->StringKey(path.GetStringKey(pos));
       else

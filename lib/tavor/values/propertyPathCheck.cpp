@@ -8,6 +8,7 @@
 
 #include <qadel/core/propertyCollector.h>
 #include <tavor/managedType.h>
+#include "pathParts.h"
 
 namespace Tavor {
 namespace {
@@ -44,15 +45,6 @@ KeyAnyValue* NewArgument(const char* key, const std::string& value) {
    return new KeyAnyValue(key, new Primitive<std::string>(value));
 }
 
-// The property of a data type or a managed type; null when there is none, or when `type` is neither.
-DataField* FindProperty(Type* type, const std::string& name) {
-   if (DataObjectType* dataType = dynamic_cast<DataObjectType*>(type))
-      return dataType->GetProperty(name);
-   if (ManagedObjectType* managedType = dynamic_cast<ManagedObjectType*>(type))
-      return managedType->GetProperty(name);
-   return nullptr;
-}
-
 class PathValidatingVisitor : public PropertyPathVisitor {
 public:
    PathValidatingVisitor(const PropertyPath& path, Type* type, bool allowLength)
@@ -83,7 +75,7 @@ public:
       EnterArray();
       if (_type->GetKind() != Type::KIND_DATA_OBJECT)
          Fail(INT_KEY, _lastName);
-      if (GetKeyKind() != Type::KIND_INT)
+      if (GetKeyForm(_type) != KeyForm::Int)
          Fail(INT_KEY_DATA, _lastName);
    }
 
@@ -93,8 +85,7 @@ public:
          return;
       if (_type->GetKind() != Type::KIND_DATA_OBJECT)
          Fail(STRING_KEY, _lastName);
-      Type::Kind kind = GetKeyKind();
-      if (kind != Type::KIND_STRING && kind != Type::KIND_MANAGED_OBJECT)
+      if (GetKeyForm(_type) != KeyForm::Text)
          Fail(STRING_KEY_DATA, _lastName);
    }
 
@@ -110,12 +101,6 @@ private:
       if (arrayType == nullptr)
          Fail(NOT_AN_ARRAY, _lastName);
       _type = arrayType->GetItemType();
-   }
-
-   // KIND_ANY, which no key has, stands for "no key".
-   Type::Kind GetKeyKind() {
-      DataField* key = FindProperty(_type, "key");
-      return key == nullptr ? Type::KIND_ANY : key->GetType()->GetKind();
    }
 
    [[noreturn]] void Fail(const Mismatch& mismatch, const std::string& name) {

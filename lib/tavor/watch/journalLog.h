@@ -1,0 +1,51 @@
+#pragma once
+
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include <lumarin/log.h>
+
+#include <tavor/propertyJournal.h>
+#include "settings.h"
+
+namespace Tavor {
+
+// Lines for the journals' log that come up under a lock. They are written when this goes, since the host's
+// sink may look at objects. Operations print as their names.
+class JournalLog {
+public:
+   typedef Lumarin::Service::Logger Logger;
+
+   JournalLog() = default;
+   JournalLog(const JournalLog&) = delete;
+   ~JournalLog() {
+      for (const auto& [level, text] : _lines)
+         Lumarin::Service::LogInternal(_logger, level, "%1", text);
+   }
+
+   template<class... Args>
+   void Add(Logger::LogLevel level, const char* format, const Args&... args) {
+      if (_logger->IsEnabled(level))
+         _lines.emplace_back(level, Lumarin::MessageFormatter::ASPrint(format, Printable(args)...));
+   }
+   template<class... Args>
+   void Trace(const char* format, const Args&... args) {
+      Add(Logger::Trace, format, args...);
+   }
+
+private:
+   template<class T>
+   static decltype(auto) Printable(const T& value) {
+      if constexpr (std::is_same_v<T, PropertyJournal::OpType>)
+         return PropertyJournal::OpTypeString(value);
+      else
+         return value;
+   }
+
+   Logger* const _logger = GetPropertyJournalLogger();
+   std::vector<std::pair<Logger::LogLevel, std::string>> _lines;
+};
+
+}  // namespace Tavor

@@ -1,0 +1,178 @@
+// The recording side of served objects. providerQueries.cpp has the reading side.
+
+#include <tavor/managedObjectImpl.h>
+
+#include <mutex>
+
+#include <lumarin/panic.h>
+#include <lumarin/string_util.h>
+
+#include <qadel/core/faults.h>
+#include "pathsBelow.h"
+#include "propertyReader.h"
+#include "settings.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::Service::Logger;
+typedef PropertyJournal::ChangeMap ChangeMap;
+
+const char* const SOURCE = "lib/tavor/propertyProvider";
+
+std::mutex firstReferenceLock;  // guards `_moId` of all objects
+
+ManagedProperty* DemandProperty(MoRef* object, std::string_view name, const char* assertion) {
+   ManagedProperty* property = object->GetMoType()->GetProperty(std::string(name));
+   LUMARIN_ASSERT(property != nullptr, assertion, SOURCE);
+   return property;
+}
+
+// The value that a commit keeps for a property: what the getter gives, or a fault for what it throws.
+PropValue ReadForCommit(PropertyProviderMixin* object, ManagedProperty* property) {
+   try {
+      PropValue read;
+      PropertyReader(object).CallGetter(property, read.value);
+      return read;
+   } catch (const MethodFault::Exception& e) {
+      return {e.GetFault(), true};
+   } catch (...) {
+      const std::string reason =
+         Lumarin::MessageFormatter::ASPrint("Error fetching property %1.%2: %3", object->_GetRef(),
+                                            property->GetName(), DescribeCurrentException());
+      LUMARIN_LOG(GetPropProviderLogger(), Logger::Error, "%1", reason);
+      return {new Fault::SystemError(reason), true};
+   }
+}
+
+}  // namespace
+
+PropertyProviderMixin::PropertyProviderMixin(const std::string& moId, bool deferred)
+   : _moId(std::make_unique<std::string>(moId)),
+     _pendingChanges(deferred ? std::make_unique<ChangeMap>() : nullptr) {}
+
+PropertyProviderMixin::PropertyProviderMixin(const char* moId, bool deferred)
+   : PropertyProviderMixin(std::string(moId), deferred) {}
+
+PropertyProviderMixin::PropertyProviderMixin(bool deferred)
+   : PropertyProviderMixin(Lumarin::StringUtil::GenerateUuid(), deferred) {}
+
+PropertyProviderMixin::~PropertyProviderMixin() = default;
+
+MoRef* PropertyProviderMixin::_GetRef() {
+   if (MoRef* reference = _moRef.Get())
+      return reference;
+   ManagedObjectType* type = Lumarin::NarrowToType<ManagedObjectType>(_GetType());
+   const std::lock_guard<std::mutex> lock(firstReferenceLock);
+   if (_moId) {
+      _moRef.InstallIfNull(new MoRef(type, *_moId));
+      _moId.reset();
+   }
+   return _moRef.Get();
+}
+
+void PropertyProviderMixin::_Unregistered() {
+   _journal.NotifyDestroyed(_GetRef());
+}
+
+void PropertyProviderMixin::_RegisterChangeListener(ChangeListener* listener, const PropertySet& properties) {
+   _journal.RegisterChangeListener(listener, properties);
+}
+
+void PropertyProviderMixin::_UnregisterChangeListener(ChangeListener* listener) {
+   _journal.UnregisterChangeListener(listener);
+}
+
+void PropertyProviderMixin::_GetStats(Lumarin::PerfCounter::LwStatsBuilder& builder) {
+   _journal.GetStats(builder);
+}
+
+void PropertyProviderMixin::_RecordOpInt(PropertyJournal::OpType op, const PropertyPath& path) {
+   LUMARIN_LOG(GetPropProviderLogger(), Logger::Verbose, "RecordOp %1: %2, %3",
+               PropertyJournal::OpTypeString(op), path, _GetRef()->GetId());
+   if (_pendingChanges)
+      _pendingChanges->ApplyChange(path, op);
+   else if (!_journal.IsIdle())
+      _journal.RecordAndNotifyChange(_GetRef(), path, op);
+}
+
+void PropertyProviderMixin::_RecordAssign(const CheckedPropertyPath& path) {
+   _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
+}
+
+void PropertyProviderMixin::_RecordAdd(const CheckedPropertyPath& path) {
+   _RecordOpInt(PropertyJournal::OP_ADD, path);
+}
+
+void PropertyProviderMixin::_RecordRemove(const CheckedPropertyPath& path) {
+   _RecordOpInt(PropertyJournal::OP_REMOVE, path);
+}
+
+bool PropertyProviderMixin::_RecordPropertyChange(ManagedProperty* property, Any* oldValue, Any* newValue,
+                                                  const PropertyPath* at, PropertyDiffSet* diffs) {
+   if (!diffs) {
+      PropertyDiffSet own;
+      return _RecordPropertyChange(property, oldValue, newValue, at, &own);
+   }
+   DiffManagedProperty(property, oldValue, newValue, diffs->added, diffs->deleted, diffs->modified, at);
+   for (const PropertyPath& path : diffs->added)
+      _RecordOpInt(PropertyJournal::OP_ADD, path);
+   for (const PropertyPath& path : diffs->deleted)
+      _RecordOpInt(PropertyJournal::OP_REMOVE, path);
+   for (const PropertyPath& path : diffs->modified)
+      _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
+   return !diffs->added.empty() || !diffs->deleted.empty() || !diffs->modified.empty();
+}
+
+bool PropertyProviderMixin::_RecordPropertyChange(const std::string& name, Any* oldValue, Any* newValue,
+                                                  const PropertyPath* at, PropertyDiffSet* diffs) {
+   return _RecordPropertyChange(DemandProperty(_GetRef(), name, "mproperty != __null"), oldValue, newValue,
+                                at, diffs);
+}
+
+bool PropertyProviderMixin::_RecordPropertyChange(const CheckedPropertyPath& path, Any* oldValue,
+                                                  Any* newValue, PropertyDiffSet* diffs) {
+   const PropertyPath at = path;
+   if (at.empty())
+      throw Fault::InvalidArgument::Exception(
+         new Fault::InvalidArgument(Lumarin::Optional<PropertyPath>(at)));
+   return _RecordPropertyChange(at.GetIdentifier(0), oldValue, newValue, &at, diffs);
+}
+
+void PropertyProviderMixin::BeforeWriteLockRelease() {
+   if (!_pendingChanges || _pendingChanges->empty())
+      return;
+   // Taken out first: an operation that the journal refuses must not come again with every commit.
+   const ChangeMap changes = std::exchange(*_pendingChanges, {});
+   PropValueSet values;
+   for (const auto& [path, op] : changes) {
+      ManagedProperty* property = DemandProperty(_GetRef(), GetTopLevelName(path), "prop != __null");
+      if (const auto [value, isNew] = values.try_emplace(property->GetName()); isNew)
+         value->second = ReadForCommit(this, property);
+   }
+   try {
+      _journal.CommitChangesAndNotify(_GetRef(), changes, values);
+   } catch (...) {
+      // The operations behind the refused one are lost; this says at least as much.
+      ChangeMap assignments;
+      for (const auto& [name, value] : values)
+         assignments.emplace(name, PropertyJournal::OP_ASSIGN);
+      _journal.CommitChangesAndNotify(_GetRef(), assignments, values);
+      throw;
+   }
+}
+
+void DynamicPropertyProviderMixin::_UncheckedRecordAssign(const PropertyPath& path) {
+   _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
+}
+
+void DynamicPropertyProviderMixin::_UncheckedRecordAdd(const PropertyPath& path) {
+   _RecordOpInt(PropertyJournal::OP_ADD, path);
+}
+
+void DynamicPropertyProviderMixin::_UncheckedRecordRemove(const PropertyPath& path) {
+   _RecordOpInt(PropertyJournal::OP_REMOVE, path);
+}
+
+}  // namespace Tavor

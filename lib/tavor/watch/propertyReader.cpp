@@ -1,0 +1,200 @@
+#include "propertyReader.h"
+
+#include <lumarin/date_time.h>
+#include <lumarin/panic.h>
+#include <lumarin/stats.h>
+
+#include <qadel/core/faults.h>
+#include "pathsBelow.h"
+#include "settings.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::Service::Logger;
+using Lumarin::System::GetMonotonicTime;
+
+const char* const SOURCE = "lib/tavor/propertyProvider";
+
+// Adds the milliseconds of its life to the property's statistics, when those are on.
+class PropertyTimer {
+public:
+   explicit PropertyTimer(ManagedProperty* property) {
+      if (!GetPropertyProviderSetting().extendedPropStats)
+         return;
+      const std::string name = property->GetMoType()->GetName() + "." + property->GetName();
+      Lumarin::PerfCounter::GetPublishedAccumulatorMap()->Add("/PropertyStats/Prop='" + name + "'/TotalTime",
+                                                              _total);
+      _start = GetMonotonicTime();
+   }
+   PropertyTimer(const PropertyTimer&) = delete;
+   ~PropertyTimer() {
+      if (_total)
+         _total->Record((GetMonotonicTime() - _start) / 1000);
+   }
+
+private:
+   Ref<Lumarin::PerfCounter::PublishedAccumulator> _total;
+   long long _start = 0;
+};
+
+// Takes the fault with which a validator refuses a read.
+class FetchResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
+public:
+   void SetDone(Any*) override { Lumarin::PanicNotReached(SOURCE, __LINE__); }
+   void SetError(MethodFault* fault) override { _fault = fault; }
+   Ref<MethodFault> TakeFault() { return std::move(_fault); }
+
+private:
+   Ref<MethodFault> _fault;
+};
+
+// Shows reads to the server's validators and filters as calls of getters, in the name of the current caller.
+class NestedCall {
+public:
+   explicit NestedCall(MoRef* object) {
+      Activation* outer = GetCurrentActivation();
+      LUMARIN_ASSERT(outer != nullptr, "outerActv != __null", SOURCE);
+      _activation = new Activation(object, nullptr, {}, outer->_session, outer->_requestContext, _responder,
+                                   outer->_version);
+   }
+
+   // The fault of a refusal, or null with `value` as the filters want it.
+   Ref<MethodFault> Pass(ManagedProperty* property, Ref<Any>& value) {
+      _activation->_method = property->GetAccessor();
+      if (!_server->ValidateActivation(_activation)) {
+         Ref<MethodFault> fault = _responder->TakeFault();
+         LUMARIN_ASSERT(fault != nullptr, "it->_fault != __null", SOURCE);
+         return fault;
+      }
+      const Ref<Any> unfiltered = std::move(value);
+      _server->FilterResponse(_activation, unfiltered, value);
+      return nullptr;
+   }
+
+private:
+   AdapterServer* const _server = GetAdapterServer();
+   const Ref<FetchResponder> _responder = new FetchResponder();
+   Ref<Activation> _activation;
+};
+
+}  // namespace
+
+MethodFault* GetKeptFault(const PropValue& kept) {
+   MethodFault* fault = dynamic_cast<MethodFault*>(kept.value.Get());
+   LUMARIN_ASSERT(fault != nullptr, "f != __null", SOURCE);
+   return fault;
+}
+
+std::string DescribeCurrentException() {
+   try {
+      throw;
+   } catch (const std::exception& e) {
+      return e.what();
+   } catch (...) {
+      return "unknown exception";
+   }
+}
+
+Ref<MethodFault> ReportReadFailure(ManagedProperty* property) {
+   const char* format = "Unexpected exception reading property: %1, %2: %3";
+   try {
+      throw;
+   } catch (const Fault::SecurityError::Exception& e) {
+      return e.GetFault();
+   } catch (const MethodFault::Exception&) {
+      format = "Unexpected fault reading property: %1, %2: %3";
+   } catch (...) {
+   }
+   LUMARIN_LOG(GetPropProviderLogger(), Logger::Error, format, property->GetMoType()->GetName(),
+               property->GetAccessor()->GetName(), DescribeCurrentException());
+   return new Fault::SystemError("unexpected error reading property");
+}
+
+void PropertyReader::Lock(const char* operation) {
+   const long long start = GetMonotonicTime();
+   _lock.emplace(_object);
+   const long long wait = GetMonotonicTime() - start;
+   if (wait > GetPropertyProviderSetting().lockWaitWarningThreshold)
+      LUMARIN_LOG(GetPropProviderLogger(), Logger::Warning, "%1 took %2 microseconds to lock %3", operation,
+                  wait, _reference);
+}
+
+void PropertyReader::CallGetter(ManagedProperty* property, Ref<Any>& out) {
+   const PropertyTimer timer(property);
+   const long long start = GetMonotonicTime();
+   Lumarin::RefVector<Any> noArguments;
+   property->GetAccessor()->Invoke(_object, noArguments, out);
+   const long long duration = GetMonotonicTime() - start;
+   if (duration > GetPropertyProviderSetting().propFetchWarningThreshold)
+      LUMARIN_LOG(GetPropProviderLogger(), Logger::Warning,
+                  "It took %1 microseconds to get property %2 for %3", duration, property->GetName(),
+                  _reference);
+}
+
+bool PropertyReader::Add(const PropertyPath& path, const PropValueSet& kept) {
+   const std::string name(GetTopLevelName(path));
+   PropInfo& record = _records.emplace_back();
+   record.property = _reference->GetMoType()->GetProperty(name);
+   if (!record.property)
+      record.fault = new Core::InvalidProperty(path);
+   else if (const auto found = kept.empty() ? kept.end() : kept.find(name); found == kept.end())
+      return false;
+   else if (found->second.isFault)
+      record.fault = GetKeptFault(found->second);
+   else
+      record.value = found->second.value;
+   record.isFetched = true;
+   return true;
+}
+
+void PropertyReader::FetchPropertyValues(PropValueSet* read) {
+   for (auto record = _records.begin(); record != _records.end(); ++record) {
+      if (record->isFetched)
+         continue;
+      Fetch(*record);
+      if (read && !record->fault)
+         (*read)[record->property->GetName()].value = record->value;
+      for (auto later = record + 1; later != _records.end(); ++later)
+         if (later->property == record->property)
+            *later = *record;
+   }
+}
+
+void PropertyReader::Fetch(PropInfo& record) {
+   LUMARIN_ASSERT(IsLocked(), "it->_fetched || doFetch", SOURCE);
+   LUMARIN_LOG(GetPropProviderLogger(), Logger::Trace, "FetchPropertyValues: %1, %2", _reference,
+               record.property->GetAccessor()->GetName());
+   record.isFetched = true;
+   try {
+      CallGetter(record.property, record.value);
+   } catch (...) {
+      record.value = nullptr;
+      record.fault = ReportReadFailure(record.property);
+   }
+}
+
+void PropertyReader::ValidateAndFilterProperties() {
+   NestedCall call(_reference);
+   for (PropInfo& record : _records) {
+      if (!record.property)
+         continue;
+      try {
+         if (Ref<MethodFault> refusal = call.Pass(record.property, record.value))
+            record.fault = refusal;
+      } catch (const Lumarin::Exception& e) {
+         LUMARIN_LOG(GetPropProviderLogger(), Logger::Error,
+                     "Unexpected fault validating or filtering property: %1::%2: %3",
+                     record.property->GetMoType()->GetName(), record.property->GetName(), e);
+         record.fault = new Fault::SystemError("unexpected error validating or filtering property");
+      }
+   }
+}
+
+void PropertyReader::ValidateAndFilter(ManagedProperty* property, Ref<Any>& value) {
+   if (const Ref<MethodFault> refusal = NestedCall(_reference).Pass(property, value))
+      refusal->Throw();
+}
+
+}  // namespace Tavor

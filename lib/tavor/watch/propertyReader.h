@@ -1,0 +1,72 @@
+#pragma once
+
+// Reads properties of one served object for one query.
+//
+// A query adds a record for each value that it needs, takes what the journal has kept, and has the rest read
+// under the object's lock. Then, without the lock, the records pass the server's validators and filters. What
+// goes wrong with one record becomes its fault and leaves the others alone.
+
+#include <exception>
+#include <optional>
+#include <string>
+
+#include <lumarin/lock.h>
+#include <boost/container/small_vector.hpp>
+
+#include <tavor/managedObjectImpl.h>
+#include <tavor/server.h>
+
+namespace Tavor {
+
+// The reading of one top-level property, for one path or for several.
+struct PropInfo {
+   ManagedProperty* property = nullptr;  // null, with a fault, when the object has no such property
+   Lumarin::Ref<Any> value;
+   Lumarin::Ref<MethodFault> fault;
+   bool isFetched = false;
+};
+
+class PropertyReader {
+public:
+   typedef boost::container::small_vector<PropInfo, 8> Records;
+
+   explicit PropertyReader(PropertyProviderMixin* object) : _object(object), _reference(object->_GetRef()) {}
+
+   // Takes the object's read lock. A long wait is logged under the name of the `operation`.
+   void Lock(const char* operation);
+   bool IsLocked() const { return _lock.has_value(); }
+   void Unlock() { _lock.reset(); }
+
+   // Calls the getter, and lets through what it throws. A slow one is logged.
+   void CallGetter(ManagedProperty* property, Lumarin::Ref<Any>& out);
+
+   Records& GetRecords() { return _records; }
+   // Adds a record for the property that the path begins with. False when `kept` doesn't have its value.
+   bool Add(const PropertyPath& path, const PropValueSet& kept);
+   // Reads what was not kept, each property once. `read`, if given, gets the values; never a fault, which may
+   // be this caller's alone.
+   void FetchPropertyValues(PropValueSet* read);
+   // As calls of the getters by the caller of the current activation.
+   void ValidateAndFilterProperties();
+   // The same for one value; throws what a validator or a filter raises.
+   void ValidateAndFilter(ManagedProperty* property, Lumarin::Ref<Any>& value);
+
+private:
+   void Fetch(PropInfo& record);
+
+   PropertyProviderMixin* const _object;
+   MoRef* const _reference;
+   std::optional<Lumarin::System::ScopedReadLock> _lock;
+   Records _records;
+};
+
+// The fault that a kept value stands for.
+MethodFault* GetKeptFault(const PropValue& kept);
+
+// The text of the exception being handled, whatever it is.
+std::string DescribeCurrentException();
+
+// Logs the exception being handled, and gives the fault that a client sees in the property's place.
+Lumarin::Ref<MethodFault> ReportReadFailure(ManagedProperty* property);
+
+}  // namespace Tavor

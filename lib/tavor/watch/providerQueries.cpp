@@ -1,0 +1,235 @@
+// The reading side of served objects: values at paths, contents, and changes since a version.
+//
+// A deferred object is first asked without its lock, and answers if its journal keeps all the values that are
+// needed. Otherwise the query starts again under the read lock, so that versions, changes and values are
+// those of one moment.
+
+#include <lumarin/panic.h>
+
+#include <tavor/managedObjectImpl.h>
+#include "pathsBelow.h"
+#include "propertyReader.h"
+#include "settings.h"
+#include "tavor/types/kinds.h"
+#include "tavor/values/pathParts.h"
+#include "valueAtPath.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::Service::Logger;
+typedef Core::PropertyCollector::Change Change;
+typedef Core::PropertyCollector::MissingProperty MissingProperty;
+typedef Core::PropertyCollector::ObjectContent ObjectContent;
+typedef PropertyJournal::ChangeMap ChangeMap;
+
+const char* const SOURCE = "lib/tavor/propertyProvider";
+
+// Runs `use` on the record's value. If there is none, or the path doesn't fit it, the path is missing.
+template<class Use>
+void UseValue(const PropInfo& record, const PropertyPath& path, DataArray<MissingProperty>* missing,
+              const Use& use) {
+   Ref<MethodFault> fault = record.fault;
+   try {
+      if (!fault)
+         return use();
+   } catch (const InvisiblePropertyException&) {
+      return;
+   } catch (const Core::InvalidProperty::Exception& e) {
+      LUMARIN_LOG(GetPropProviderLogger(), Logger::Error, "NOT REACHED for InvalidProperty: %1.%2",
+                  record.property->GetMoType()->GetName(), path);
+      fault = e.GetFault();
+   } catch (const Lumarin::Exception&) {
+      fault = ReportReadFailure(record.property);
+   }
+   missing->Append(new MissingProperty(path, fault));
+}
+
+// Whether a change above the path says it all. Each requested path gets its own answer, so with `nested` ones
+// only what lies at or below the nearest of them counts.
+bool IsCovered(const PropertyPath& path, const ChangeMap& changes, const PropertySet& requested,
+               bool nested) {
+   if (!nested)
+      return changes.size() > 1 && changes.HasContainingChange(path);
+   bool isCovered = false;
+   for (std::string_view text : PathsAbove(path)) {
+      const PropertyPath above = std::string(text);
+      isCovered = changes.count(above) || (isCovered && !requested.count(above));
+   }
+   return isCovered && !requested.count(path);
+}
+
+// What a client is told of one operation; null for nothing.
+Ref<Change> MakeChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op,
+                       const PropertySet& requested, Version* version) {
+   Ref<Any> value;
+   const bool exists = ExtractVisibleValueAtPropertyPathInt(record.value, record.property, path, version,
+                                                            value, op == PropertyJournal::OP_REMOVE);
+   switch (op) {
+      case PropertyJournal::OP_REMOVE: return new Change(path, Change::Op::Remove, nullptr);
+      case PropertyJournal::OP_INDIRECT_CHANGE:
+         return new Change(path, exists ? Change::Op::Assign : Change::Op::IndirectRemove, value);
+      case PropertyJournal::OP_ADD: return new Change(path, Change::Op::Add, exists ? value : nullptr);
+      case PropertyJournal::OP_ASSIGN: break;
+      default: Lumarin::PanicNotReached(SOURCE, __LINE__);
+   }
+   if (!exists)
+      return new Change(path, Change::Op::Assign, nullptr);
+   // An item that is nothing but its key has left and come back. Clients have no way to assign one.
+   const bool isBareKey = path.back() == ']' && IsPrimitiveKind(value->_GetType()->GetKind());
+   return isBareKey && !requested.count(path) ? nullptr : new Change(path, Change::Op::Assign, value);
+}
+
+// Adds a record for each run of changes in one property. False when one of them must be read.
+bool AddRecords(PropertyReader& reader, const ChangeMap& changes, const PropValueSet& kept) {
+   bool isAllKept = true;
+   const PropertyPath* last = nullptr;
+   for (const auto& [path, op] : changes) {
+      if (!last || GetTopLevelName(path) != GetTopLevelName(*last))
+         isAllKept &= reader.Add(path, kept);
+      last = &path;
+   }
+   return isAllKept;
+}
+
+}  // namespace
+
+// Reads what the records lack, lets go of the object, and has them validated and filtered.
+void PropertyProviderMixin::FinishReading(PropertyReader& reader) {
+   PropValueSet read;
+   reader.FetchPropertyValues(reader.IsLocked() && MayKeepValues() ? &read : nullptr);
+   if (!read.empty())
+      _journal.UpdateValues(read);
+   reader.Unlock();
+   reader.ValidateAndFilterProperties();
+}
+
+// With the read lock held. A writer that reads its own object may see values that it will take back.
+bool PropertyProviderMixin::MayKeepValues() const {
+   return _pendingChanges && !IsWriteLocked();
+}
+
+void PropertyProviderMixin::_FetchProperty(ManagedProperty* property, Ref<Any>& out) {
+   if (_pendingChanges) {
+      PropValueSet kept;
+      _journal.GetValues({property->GetName()}, kept);
+      if (!kept.empty()) {
+         const PropValue& value = kept.begin()->second;
+         if (value.isFault)
+            GetKeptFault(value)->Throw();
+         out = value.value;
+         return;
+      }
+   }
+   PropertyReader reader(this);
+   reader.Lock("_FetchProperty");
+   Ref<Any> value;
+   reader.CallGetter(property, value);
+   if (MayKeepValues())
+      _journal.UpdateValues({{property->GetName(), {value, false}}});
+   out = std::move(value);
+}
+
+bool PropertyProviderMixin::_FetchPropertyPath(const PropertyPath& path, Ref<Any>& out) {
+   ManagedProperty* property = _GetRef()->GetMoType()->GetProperty(std::string(GetTopLevelName(path)));
+   if (!property)
+      RefusePath(path);
+   Ref<Any> value;
+   _FetchProperty(property, value);
+   PropertyReader(this).ValidateAndFilter(property, value);
+   return ExtractValueAtPropertyPath(value, property, path, out);
+}
+
+void PropertyProviderMixin::_RetrieveContents(const PropertySet& properties, Ref<ObjectContent>& out) {
+   PropertyReader reader(this);
+   const auto addRecords = [&] {
+      PropValueSet kept;
+      if (_pendingChanges)
+         _journal.GetValues(properties, kept);
+      reader.GetRecords().clear();
+      bool isAllKept = true;
+      for (const PropertyPath& path : properties)
+         isAllKept &= reader.Add(path, kept);
+      return isAllKept;
+   };
+   if (!_pendingChanges || !addRecords()) {
+      reader.Lock("_RetrieveContents");
+      addRecords();
+   }
+   FinishReading(reader);
+
+   const Ref<DataArray<DynamicProperty>> found = new DataArray<DynamicProperty>();
+   const Ref<DataArray<MissingProperty>> missing = new DataArray<MissingProperty>();
+   found->Reserve(static_cast<int>(properties.size()));
+   auto record = reader.GetRecords().begin();
+   for (const PropertyPath& path : properties) {
+      UseValue(*record, path, missing, [&] {
+         Ref<Any> value;
+         if (ExtractValueAtPropertyPath(record->value, record->property, path, value) && value)
+            found->Append(new DynamicProperty(path, value));
+      });
+      ++record;
+   }
+   out = new ObjectContent(_GetRef(), found, missing);
+}
+
+bool PropertyProviderMixin::_HasChanges(long long since, const PropertySet& properties) {
+   return _journal.HasChanged(since, properties);
+}
+
+long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet& properties, bool nested,
+                                             bool partial, Ref<DataArray<Change>>& changes,
+                                             Ref<DataArray<MissingProperty>>& missing) {
+   if (properties.empty()) {
+      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error,
+                  "_GetChanges received an empty property set");
+      Lumarin::PanicAssert("!ps.empty()", SOURCE, __LINE__);
+   }
+   if (!_pendingChanges && !_journal.HasChanged(since, properties))
+      return since;
+
+   PropertyReader reader(this);
+   ChangeMap changeMap;
+   long long newVersion = since;
+   const auto addRecords = [&] {
+      PropValueSet kept;
+      changeMap.clear();
+      reader.GetRecords().clear();
+      newVersion = _journal.GetChangeMap(since, properties, partial, changeMap, kept);
+      return AddRecords(reader, changeMap, kept);
+   };
+   if (!_pendingChanges || !addRecords()) {
+      reader.Lock("_GetChanges");
+      addRecords();
+   }
+   if (newVersion == since)
+      return since;
+   FinishReading(reader);
+
+   Ref<DataArray<Change>> told = new DataArray<Change>();
+   Ref<DataArray<MissingProperty>> untold = new DataArray<MissingProperty>();
+   told->Reserve(static_cast<int>(changeMap.size()));
+   Version* const version = GetCurrentActivation()->_version;
+   auto record = reader.GetRecords().begin();
+   const PropertyPath* last = nullptr;
+   for (const auto& change : changeMap) {
+      const PropertyPath& path = change.first;
+      if (last && GetTopLevelName(path) != GetTopLevelName(*last))
+         ++record;
+      last = &path;
+      if (IsCovered(path, changeMap, properties, nested))
+         continue;
+      UseValue(*record, path, untold, [&] {
+         if (const Ref<Change> made = MakeChange(*record, path, change.second, properties, version))
+            told->Append(made);
+      });
+   }
+   if (told->IsEmpty() && untold->IsEmpty())
+      return since;
+   changes = std::move(told);
+   missing = std::move(untold);
+   return newVersion;
+}
+
+}  // namespace Tavor
