@@ -94,8 +94,14 @@ void CompareWithPlainData() {
    const PlainSet plain = MakePlainSet(), otherPlain = MakePlainSet();
    Ref<Any> copy;
    PlainSet plainCopy;
-   const auto clone = [&] { return MeasureOnce([&] { copy = set->_Clone(); }); };
-   const auto clonePlain = [&] { return MeasureOnce([&] { plainCopy = Copy(plain); }); };
+   const auto clone = [&] {
+      copy = nullptr;
+      return MeasureOnce([&] { copy = set->_Clone(); });
+   };
+   const auto clonePlain = [&] {
+      plainCopy = PlainSet();
+      return MeasureOnce([&] { plainCopy = Copy(plain); });
+   };
    const auto release = [&] {
       clone();
       return MeasureOnce([&] { copy = nullptr; });
@@ -109,8 +115,8 @@ void CompareWithPlainData() {
    const auto size = [&] { return MeasureOnce([&] { sSink = EstimateAnySize(set, true); }); };
    const auto sizePlain = [&] { return MeasureOnce([&] { sSink = GetSize(plain); }); };
 
-   Compare("clone an update set", clone, "plain C++", clonePlain);
-   Compare("release it", release, "plain C++", releasePlain);
+   Compare("clone an update set (goal 0.7)", clone, "plain C++", clonePlain);
+   Compare("release it (goal 0.3)", release, "plain C++", releasePlain);
    Compare("compare two", compare, "plain C++", comparePlain);
    Compare("estimate the size", size, "plain C++", sizePlain);
 }

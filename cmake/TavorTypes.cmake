@@ -5,7 +5,7 @@
 # such as "qadel/core/base.qadel".
 #
 # The types are registered when the program or shared library is loaded; with MANUAL that is left to a call of
-# Tavor::RegisterCatalogue.
+# Tavor::RegisterCatalogue. Types stay for ever, so a library that has some is never unloaded.
 
 function(tavor_add_types target)
    cmake_parse_arguments(PARSE_ARGV 1 arg "MANUAL" "ROOT" "")
@@ -26,14 +26,22 @@ function(tavor_add_types target)
       cmake_path(REMOVE_EXTENSION name LAST_ONLY OUTPUT_VARIABLE stem)
       set(output ${generated}/${stem})
       add_custom_command(
-         OUTPUT ${output}.h ${output}.cpp
+         OUTPUT ${output}.d
+         BYPRODUCTS ${output}.h ${output}.cpp # left alone when they would not change
          COMMAND ${CMAKE_CROSSCOMPILING_EMULATOR} $<TARGET_FILE:Tavor::qadelc> ${register}
                  -I ${root} -I ${library_root} -o ${generated} --deps ${output}.d ${name}
          DEPENDS ${file} Tavor::qadelc
          DEPFILE ${output}.d
          COMMENT "Writing the types of ${name}"
          VERBATIM)
-      target_sources(${target} PRIVATE ${output}.h ${output}.cpp)
+      target_sources(${target} PRIVATE ${output}.d ${output}.h ${output}.cpp)
    endforeach()
    target_include_directories(${target} PUBLIC $<BUILD_INTERFACE:${generated}>)
+
+   get_target_property(kind ${target} TYPE)
+   if(kind MATCHES "SHARED|MODULE")
+      target_link_options(${target} PRIVATE LINKER:-z,nodelete)
+   elseif(kind MATCHES "STATIC|OBJECT")
+      target_link_options(${target} INTERFACE LINKER:-z,nodelete)
+   endif()
 endfunction()

@@ -68,10 +68,8 @@ T* Catalogue::Find(const std::map<std::string, T*>& known, const std::string& na
       const auto found = known.find(scope.empty() ? name : scope + "." + name);
       if (found != known.end())
          return found->second;
-      if (scope.empty()) {
-         const auto builtIn = known.find("qadel." + name);
-         return builtIn == known.end() ? nullptr : builtIn->second;
-      }
+      if (scope.empty())
+         return nullptr;
       const size_t dot = scope.rfind('.');
       scope.erase(dot == std::string::npos ? 0 : dot);
    }

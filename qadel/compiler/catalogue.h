@@ -20,10 +20,11 @@ public:
    // include folders, in their order.
    const File& Load(const std::string& path, const Position& importedAt);
 
-   // A name is looked up as in C++: in the scope where it stands, then outwards. The namespace qadel comes
-   // last, so that hosts reach the built-in types by their short names. Null when there is none.
+   // A name is looked up as in C++: in the scope where it stands, then outwards. For types the namespace
+   // qadel comes last, so that hosts reach the built-in ones by their short names. Null when there is none.
    Type* FindType(const std::string& name, const std::string& scope) const {
-      return Find(_types, name, scope);
+      Type* type = Find(_types, name, scope);
+      return type ? type : Find(_types, name, "qadel");
    }
    Version* FindVersion(const std::string& name, const std::string& scope) const {
       return Find(_versions, name, scope);

@@ -98,6 +98,11 @@ bool IsReference(const Field& field) {
    return field.Has(F_ARRAY) || !(IsHeldByValue(*field.type.target) || field.Has(F_STRING_LINK));
 }
 
+std::string GetGetterName(const Field& field, const Type& owner) {
+   return (owner.kind == Type::MANAGED && field.type->name == "boolean" ? "Is" : "Get") +
+          Capitalize(field.name);
+}
+
 std::string GetParameterName(const std::string& name) {
    static const std::set<std::string> keywords = {
       "and",      "and_eq",  "asm",       "auto",     "bitand",    "bitor",    "bool",     "break",

@@ -35,6 +35,9 @@ private:
 // Whether the field holds its value by reference, as a pointer to the outside.
 bool IsReference(const Field& field);
 
+// The operation that reads a field or property of `owner`: GetName; IsOpen for a boolean of a managed type.
+std::string GetGetterName(const Field& field, const Type& owner);
+
 // The name of a parameter: the field's own, where C++ allows it.
 std::string GetParameterName(const std::string& name);
 

@@ -10,9 +10,15 @@ std::string GetMemberName(const Field& field) {
    return "_" + field.name;
 }
 
+// All objects have the fields of DynamicData, and hardly one sets them. Their members stand apart, in a
+// struct that only the source file knows.
+bool HasRareFields(const Type& type) {
+   return type.name == "qadel.DynamicData";
+}
+
 // DynamicData's fields, and those that all faults have, are never set by a constructor.
 bool HasConstructorFields(const Type& type) {
-   return type.record.empty() && type.name != "qadel.DynamicData" &&
+   return type.record.empty() && !HasRareFields(type) &&
           (!type.fields.empty() || HasConstructorFields(*type.base.target));
 }
 
@@ -87,7 +93,10 @@ public:
 
    std::string Define() {
       _values["fieldwise"] = DefineFieldwiseConstructor();
-      std::string text = Fill(R"(
+      std::string text;
+      if (HasRareFields(_type))
+         text += "struct " + GetRareStructName() + " {\n" + ListMembers() + "};\n\n";
+      text += Fill(R"(
 $path::$name() = default;
 $path::$name(const $name& other) = default;
 $path::~$name() = default;
@@ -121,6 +130,20 @@ private:
    bool IsFault() const { return _type.kind == Type::FAULT; }
    // A difference of faults names none of their own fields.
    bool HasDifference() const { return !_type.fields.empty() && !IsFault(); }
+
+   std::string GetRareStructName() const { return _values.at("name") + "Fields"; }
+
+   // A field's member for who only looks at it, and for who may change it.
+   std::string ReadMember(const Field& field) const {
+      return (HasRareFields(_type) ? "_rare.Read()." : "") + GetMemberName(field);
+   }
+   std::string ChangeMember(const Field& field) const {
+      return (HasRareFields(_type) ? "_rare.Make()." : "") + GetMemberName(field);
+   }
+   // The first read of an array makes it.
+   std::string GetMember(const Field& field) const {
+      return field.Has(F_ARRAY) ? ChangeMember(field) : ReadMember(field);
+   }
 
    std::string ListConstructorParameters() const {
       std::vector<std::string> parameters;
@@ -161,17 +184,21 @@ private:
       std::map<std::string, std::string> values = _values;
       values["Field"] = Capitalize(field.name);
       values["parameter"] = GetParameterName(field.name);
-      values["member"] = GetMemberName(field);
+      values["get"] = "return " + GetMember(field) + (IsReference(field) ? ".Get();" : ";");
+      values["set"] = ChangeMember(field) + (IsReference(field) ? ".Set(" + values["parameter"] + ");"
+                                                                : " = " + values["parameter"] + ";");
       values["Value"] = _names.GetParameter(field, _type.cppName);
       values["Result"] = _names.GetParameter(field, _namespace);
       return values;
    }
 
+   // Accessors stand in the header unless they need a class that may not be complete there.
+   bool IsGetterInline(const Field& field) const { return !field.Has(F_ARRAY) && !HasRareFields(_type); }
+   bool IsSetterInline(const Field& field) const { return !IsReference(field) && !HasRareFields(_type); }
+
    std::string DeclareAccessors(const Field& field) const {
-      const std::string getter = field.Has(F_ARRAY)   ? ";\n"
-                                 : IsReference(field) ? " { return $member.Get(); }\n"
-                                                      : " { return $member; }\n";
-      const std::string setter = IsReference(field) ? ";\n\n" : " { $member = $parameter; }\n\n";
+      const std::string getter = IsGetterInline(field) ? " { $get }\n" : ";\n";
+      const std::string setter = IsSetterInline(field) ? " { $set }\n\n" : ";\n\n";
       return FormatComment(field.comment, "   ") +
              Qadel::Fill(
                 "   $Value Get$Field() const" + getter + "   void Set$Field($Value $parameter)" + setter,
@@ -179,30 +206,16 @@ private:
    }
 
    std::string DefineAccessors(const Field& field) const {
-      if (!IsReference(field))
-         return "";
-      const std::map<std::string, std::string> values = GetFieldValues(field);
       std::string text;
-      if (field.Has(F_ARRAY))
-         text += Qadel::Fill(R"(
-$Result $path::Get$Field() const {
-   return $member.Get();
-}
-
-)",
-                             values);
-      text += Qadel::Fill(R"(
-void $path::Set$Field($Value $parameter) {
-   $member.Set($parameter);
-}
-
-)",
-                          values);
-      return text;
+      if (!IsGetterInline(field))
+         text += "$Result $path::Get$Field() const {\n   $get\n}\n\n";
+      if (!IsSetterInline(field))
+         text += "void $path::Set$Field($Value $parameter) {\n   $set\n}\n\n";
+      return Qadel::Fill(text, GetFieldValues(field));
    }
 
-   std::string DeclareMembers() const {
-      std::string text = "\n   struct Fields;  // the type system's way to the fields\n\nprivate:\n";
+   std::string ListMembers() const {
+      std::string text;
       for (const Field& field : _type.fields) {
          const bool isScalar = _names.GetParameter(field, "") == _names.GetMember(field, "");
          text += "   " + _names.GetMember(field, _type.cppName) + " " + GetMemberName(field) +
@@ -211,12 +224,18 @@ void $path::Set$Field($Value $parameter) {
       return text;
    }
 
+   std::string DeclareMembers() const {
+      return "\n   struct Fields;  // the type system's way to the fields\n\nprivate:\n" +
+             (HasRareFields(_type) ? "   Tavor::RareFields<struct " + GetRareStructName() + "> _rare;\n"
+                                   : ListMembers());
+   }
+
    std::string DefineFieldOperations() {
       std::vector<std::string> sizes;
       std::vector<std::string> equalities;
       std::string differences;
       for (const Field& field : _type.fields) {
-         const std::string member = GetMemberName(field);
+         const std::string member = ReadMember(field);
          const std::string pair = member + ", that->" + member + ", ";
          const std::string flags =
             IsReference(field)
@@ -247,7 +266,7 @@ bool $path::_IsEqual(Tavor::Any* other, bool partial) const {
          text += Fill(R"(
 void $path::_DiffProperties(Tavor::Any* other, const std::string& prefix, Tavor::PropertyDiffSet& diffSet) const {
    $base::_DiffProperties(other, prefix, diffSet);
-   const $name* that = dynamic_cast<const $name*>(other);
+   const $name* that = Lumarin::NarrowOrNull<$name>(other);
    if (!that)
       return;
 $differences}
@@ -264,13 +283,12 @@ $differences}
       for (size_t i = 0; i < _type.fields.size(); ++i) {
          const Field& field = _type.fields[i];
          const std::string start = "         case " + std::to_string(i) + ": return ";
-         const std::string member = "self->" + GetMemberName(field);
-         reads += start + "Tavor::ReadField(" + member + ", out);\n";
-         writes += start + "Tavor::WriteField(" + member + ", value);\n";
+         reads += start + "Tavor::ReadField(self->" + GetMember(field) + ", out);\n";
+         writes += start + "Tavor::WriteField(self->" + ChangeMember(field) + ", value);\n";
          if (field.Has(F_OPTIONAL) || IsReference(field))
-            tests += start + "Tavor::IsFieldSet(" + member + ");\n";
+            tests += start + "Tavor::IsFieldSet(self->" + ReadMember(field) + ");\n";
          if (field.Has(F_OPTIONAL))
-            resets += start + "Tavor::UnsetField(" + member + ");\n";
+            resets += start + "Tavor::UnsetField(self->" + ChangeMember(field) + ");\n";
       }
       return Fill("struct $path::Fields {") + DefineFieldFunction("void Get", "void* out", reads, "") + "\n" +
              DefineFieldFunction("void Set", "void* value", writes, "") + "\n" +

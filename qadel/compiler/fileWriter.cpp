@@ -45,7 +45,8 @@ public:
       });
       for (const auto& type : _file.types)
          text += DeclareRecords(*type);
-      text += "TAVOR_PUBLIC extern const Tavor::Catalogue " + GetCatalogueName(_file) + ";\n\n";
+      text += "\ninline namespace " + GetCatalogueNamespace(_file) +
+              " {\nTAVOR_PUBLIC extern const Tavor::Catalogue " + GetCatalogueName(_file) + ";\n}\n\n";
 
       std::string types;
       for (const auto& type : _file.types)
@@ -75,6 +76,16 @@ public:
 
 private:
    static std::string GetCatalogueName(const File& file) { return GetGlobalName(file.path, "Catalogue"); }
+
+   // Descriptions of different libraries may have the same path. What they describe tells their symbols
+   // apart.
+   static std::string GetCatalogueNamespace(const File& file) {
+      if (!file.types.empty())
+         return "CatalogueOf" + JoinNames(file.types[0]->name);
+      if (!file.versions.empty())
+         return "CatalogueOf" + JoinNames(file.versions.back()->name);
+      return file.imports.empty() ? "CatalogueOfNothing" : GetCatalogueNamespace(*file.imports.back().file);
+   }
 
    std::string ListIncludes() const {
       bool hasManaged = false;
@@ -165,8 +176,9 @@ private:
          const auto quote = [](const std::string& text) { return "\"" + text + "\""; };
          versions += "   {" + quote(version.name) + ", " + quote(version.wireNamespace) + ", " +
                      quote(version.id) + ", " + (version.isLegacy ? "true" : "false") + ", " +
-                     quote(version.taskType) + ", " + (version.splitsTasks ? "true" : "false") + ", " +
-                     quote(version.serviceNamespace) + ", " + parents + "},\n";
+                     quote(version.taskType ? version.taskType->name : "") + ", " +
+                     (version.splitsTasks ? "true" : "false") + ", " + quote(version.serviceNamespace) +
+                     ", " + parents + "},\n";
       }
       std::string imports;
       for (const Import& import : _file.imports)
@@ -184,11 +196,12 @@ static Tavor::Type* (*const sTypes[])() = {
 $types
    nullptr,
 };
-const Tavor::Catalogue $name = {sImports, sVersions, sTypes};
+const Tavor::Catalogue $namespace::$name = {sImports, sVersions, sTypes};
 )",
                           {{"versions", versions},
                            {"imports", imports + "nullptr"},
                            {"types", types},
+                           {"namespace", GetCatalogueNamespace(_file)},
                            {"name", GetCatalogueName(_file)}});
    }
 

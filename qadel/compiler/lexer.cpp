@@ -34,12 +34,20 @@ private:
             const size_t end = std::min(_text.find('\n', _at), _text.size());
             const bool standsAlone = isLineEmpty || _at == 0;
             if (standsAlone)
-               _comment += _text.substr(_at + 2, end - _at - 2) + "\n";
+               KeepComment(_text.substr(_at + 2, end - _at - 2));
             isLineEmpty = false;
             _at = end - 1;
          } else if (!std::isspace(static_cast<unsigned char>(Peek())))
             return;
       }
+   }
+
+   void KeepComment(const std::string& line) {
+      const size_t last = line.find_last_not_of(" \t\r");
+      if (last != std::string::npos && line[last] == '\\')
+         throw Error(_position,
+                     "a comment must not end in a backslash: in C++ it would swallow the next line");
+      _comment += line + "\n";
    }
 
    Token Next() {

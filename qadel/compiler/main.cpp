@@ -16,7 +16,7 @@ const char* const USAGE =
    "  -I FOLDER      where descriptions are looked for, the one to compile included\n"
    "  -o FOLDER      where a/b.qadel becomes a/b.h and a/b.cpp\n"
    "  --register     the types register themselves when the program or library is loaded\n"
-   "  --deps FILE    writes a make rule that names all descriptions that were read\n";
+   "  --deps FILE    writes a make rule by which FILE depends on all descriptions that were read\n";
 
 struct Options {
    std::vector<std::string> includeFolders;
@@ -47,12 +47,7 @@ bool ReadOptions(int argc, char** argv, Options& options) {
    return !options.description.empty() && !options.outputFolder.empty();
 }
 
-// A file that would not change is left alone, so that nothing is compiled again for it.
 void WriteFile(const std::string& path, const std::string& text) {
-   std::ostringstream old;
-   old << std::ifstream(path).rdbuf();
-   if (old.str() == text && std::filesystem::exists(path))
-      return;
    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
    std::ofstream stream(path);
    stream << text;
@@ -61,15 +56,24 @@ void WriteFile(const std::string& path, const std::string& text) {
       throw std::runtime_error("cannot write " + path);
 }
 
+// A file that would not change is left alone, so that nothing is compiled again for it.
+void UpdateFile(const std::string& path, const std::string& text) {
+   std::ostringstream old;
+   old << std::ifstream(path).rdbuf();
+   if (old.str() != text)
+      WriteFile(path, text);
+}
+
 void Compile(const Options& options) {
    Qadel::Catalogue catalogue(options.includeFolders);
    const Qadel::File& file = catalogue.Load(options.description, {options.description, 0});
    const Qadel::CppNames names(catalogue.GetCppNames());
    const std::string output = options.outputFolder + "/" + file.path;
-   WriteFile(output + ".h", WriteHeader(file, names));
-   WriteFile(output + ".cpp", WriteSource(file, names, options.registersItself));
+   UpdateFile(output + ".h", WriteHeader(file, names));
+   UpdateFile(output + ".cpp", WriteSource(file, names, options.registersItself));
    if (!options.dependencyFile.empty()) {
-      std::string rule = output + ".h " + output + ".cpp:";
+      // Always written: its age tells the build that this run has been.
+      std::string rule = options.dependencyFile + ":";
       for (const std::string& path : catalogue.GetFullPaths())
          rule += " " + path;
       WriteFile(options.dependencyFile, rule + "\n");

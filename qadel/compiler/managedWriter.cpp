@@ -26,11 +26,9 @@ std::vector<Operation> GetOperations(const Type& type) {
    static const std::vector<Field> noParameters;
    std::vector<Operation> operations;
    size_t index = type.methods.size();
-   for (const Field& property : type.fields) {
-      const std::string prefix = property.type->name == "boolean" ? "Is" : "Get";
+   for (const Field& property : type.fields)
       operations.push_back(
-         {prefix + Capitalize(property.name), property.comment, property, noParameters, index++});
-   }
+         {GetGetterName(property, type), property.comment, property, noParameters, index++});
    index = 0;
    for (const Method& method : type.methods)
       operations.push_back(
@@ -42,6 +40,17 @@ std::vector<Operation> GetOperations(const Type& type) {
 std::string GetArgumentName(const Field& parameter) {
    static const std::set<std::string> taken = {"result", "completion", "item"};
    return taken.count(parameter.name) ? parameter.name + "_" : GetParameterName(parameter.name);
+}
+
+// A comment on the arguments that look required, and can be null all the same.
+std::string WarnOfNull(const Operation& operation) {
+   std::vector<std::string> names;
+   for (const Field& parameter : operation.parameters)
+      if (IsReference(parameter) && !parameter.Has(F_OPTIONAL) && !parameter.isDemanded)
+         names.push_back("`" + GetArgumentName(parameter) + "`");
+   return names.empty()
+             ? ""
+             : " Not demanded with '!', so null when a call lacks it: " + Join(names, ", ") + ".\n";
 }
 
 class ManagedWriter {
@@ -74,7 +83,7 @@ public:
       text += _type.methods.empty() ? "" : "\n";
       text += "   Tavor::Type* _GetType() override;\n";
       for (const Operation& operation : GetOperations(_type))
-         text += "\n" + FormatComment(operation.comment, "   ") + "   virtual " +
+         text += "\n" + FormatComment(operation.comment + WarnOfNull(operation), "   ") + "   virtual " +
                  WriteHead(operation, "", _type.cppName) + " = 0;\n";
       text += "};\n\n";
 

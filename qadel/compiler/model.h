@@ -29,7 +29,7 @@ struct Version {
    std::string wireNamespace;
    std::string id;
    std::string serviceNamespace;
-   std::string taskType;
+   Reference<Type> taskType;  // without a name when the version has none
    bool isLegacy = false;
    bool splitsTasks = false;
    std::vector<Reference<Version>> includes;

@@ -131,7 +131,7 @@ private:
       else if (Take("service"))
          version.serviceNamespace = TakeText("a namespace");
       else if (Take("task"))
-         version.taskType = TakeName("the full name of a type");
+         version.taskType = TakeType();
       else if (Take("legacy"))
          version.isLegacy = true;
       else if (Take("splitsTasks"))

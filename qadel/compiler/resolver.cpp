@@ -3,7 +3,7 @@
 #include <set>
 
 #include "catalogue.h"
-#include "text.h"
+#include "memberChecks.h"
 
 namespace Qadel {
 namespace {
@@ -14,8 +14,7 @@ public:
 
    void Run() {
       for (const auto& version : _file.versions)
-         for (Reference<Version>& included : version->includes)
-            ResolveVersion(included, version->name);
+         ResolveParts(*version);
       for (const auto& type : _file.types) {
          ResolveType(*type);
          _defined.insert(type.get());
@@ -25,6 +24,8 @@ public:
          _defined.insert(type.get());
          ResolveMembers(*type);
       }
+      for (const auto& type : _file.types)
+         CheckMembers(*type);
    }
 
 private:
@@ -32,6 +33,19 @@ private:
       version.target = _catalogue.FindVersion(version.name, scope);
       if (!version)
          throw Error(version.position, "unknown version " + version.name);
+   }
+
+   void ResolveParts(Version& version) {
+      bool includesItself = false;
+      for (Reference<Version>& included : version.includes) {
+         ResolveVersion(included, version.name);
+         includesItself = includesItself || included.target == &version;
+      }
+      if (!includesItself)
+         throw Error(version.position,
+                     version.name + " must include itself, or it sees none of its own types");
+      if (!version.taskType.name.empty())
+         ResolveTypeName(version.taskType, version.name);
    }
 
    void ResolveTypeName(Reference<Type>& type, const std::string& scope) {
@@ -86,23 +100,13 @@ private:
    }
 
    void ResolveMembers(Type& type) {
-      std::set<std::string> names;
-      const auto claim = [&names](const std::string& name, const Position& position) {
-         if (!names.insert(name).second)
-            throw Error(position, "a second member " + name);
-      };
       for (Field& field : type.fields) {
-         claim(field.name, field.position);
          if (field.isDemanded)
             throw Error(field.position, "only a parameter is demanded by '!'");
          ResolveField(field, type);
-         if (type.kind == Type::MANAGED)  // its getter
-            claim((field.type->name == "boolean" ? "is" : "get") + Capitalize(field.name), field.position);
       }
-      for (Method& method : type.methods) {
-         claim(method.name, method.position);
+      for (Method& method : type.methods)
          ResolveMethod(method, type);
-      }
    }
 
    void ResolveField(Field& field, const Type& user) {

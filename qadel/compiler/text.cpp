@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cctype>
+#include <climits>
 #include <sstream>
+#include <tuple>
 
 namespace Qadel {
 namespace {
@@ -11,64 +13,40 @@ bool EndsWith(const std::string& line, size_t end, const std::string& suffix) {
    return end >= suffix.size() && line.compare(end - suffix.size(), suffix.size(), suffix) == 0;
 }
 
-// Where to break a line, and what then lies open: the column behind each open bracket, the innermost last.
-struct Break {
-   size_t position = 0;
-   size_t depth = std::string::npos;
-   std::vector<size_t> columns;
-};
-
-// The last good place before the limit, inside as few brackets as possible. Right behind a bracket is the
-// last resort, except for lists: there it comes first.
-Break FindBreak(const std::string& line, std::vector<size_t> columns) {
+// The last blank before the limit that stands behind a comma or an operator, inside as few brackets as
+// possible. Else the one behind "="; 0 when there is none.
+size_t FindBreak(const std::string& line) {
    bool isText = false;
-   Break best;
-   for (size_t i = line.find_first_not_of(' '); i < std::min(line.size(), MAX_COLUMNS); ++i) {
+   int depth = 0;
+   int bestDepth = INT_MAX;
+   size_t best = 0;
+   for (size_t i = 1; i <= MAX_COLUMNS; ++i) {
       const char c = line[i];
-      const size_t depth = columns.size();
-      if (c == '"') {
-         isText = !isText;
-      } else if (isText) {
-         continue;
-      } else if (c == '<' && line[i - 1] != ' ') {
-         columns.insert(columns.end(), 2, i + 1);  // twice, so that template arguments stay together
-      } else if (c == '>' && line[i - 1] != '-' && depth > 2) {
-         columns.resize(depth - 2);
-      } else if (c == '(' || c == '{') {
-         const bool isList = EndsWith(line, i, " = ");
-         columns.push_back(depth == 1 ? columns[0] : columns.back() + 3);
-         if (depth + !isList < best.depth)
-            best = {i + 1, depth + !isList, columns};
-         if (!isList)
-            columns.back() = i + 1;
-      } else if ((c == ')' || c == '}') && depth > 1) {
-         columns.pop_back();
-      } else if (c == ' ' && depth <= best.depth &&
-                 (EndsWith(line, i, ",") || (depth == 1 && EndsWith(line, i, " +")) ||
-                  EndsWith(line, i, " &&") || (EndsWith(line, i, " =") && line[i + 1] == '"'))) {
-         best = {i, depth, columns};
-      }
+      if (c == '"' || isText)
+         isText = isText != (c == '"');
+      else if (c == '(' || c == '{' || c == '<')
+         depth += c == '<' ? 2 : 1;  // template arguments stay together
+      else if (c == ')' || c == '}' || (c == '>' && line[i - 1] != '-'))
+         depth -= c == '>' ? 2 : 1;
+      else if (c == ' ' && depth <= bestDepth &&
+               (line[i - 1] == ',' || line[i - 1] == '+' || EndsWith(line, i, "&&")))
+         std::tie(best, bestDepth) = std::pair(i, depth);
    }
-   return best;
+   const size_t assignment = line.find(" = ");
+   return best == 0 && assignment != std::string::npos ? assignment + 2 : best;
 }
 
 std::string WrapLine(std::string line) {
-   const size_t indent = line.find_first_not_of(' ');
+   const std::string indent(line.find_first_not_of(' '), ' ');
    const size_t body = line.find(" { ");
    if (EndsWith(line, line.size(), "; }") && body != std::string::npos)
-      return line.substr(0, body) + " {\n" + std::string(indent + 3, ' ') +
-             line.substr(body + 3, line.size() - body - 5) + "\n" + std::string(indent, ' ') + "}\n";
+      return line.substr(0, body) + " {\n   " + indent + line.substr(body + 3, line.size() - body - 5) +
+             "\n" + indent + "}\n";
 
-   const bool isReturn = line.compare(indent, 7, "return ") == 0;
-   std::vector<size_t> columns = {indent + (isReturn ? 7 : 3)};
    std::string result;
-   while (line.size() > MAX_COLUMNS) {
-      const Break where = FindBreak(line, columns);
-      if (where.position == 0)
-         break;
-      columns = where.columns;
-      result += line.substr(0, where.position) + "\n";
-      line = std::string(columns.back(), ' ') + line.substr(line.find_first_not_of(' ', where.position));
+   for (size_t end; line.size() > MAX_COLUMNS && (end = FindBreak(line)) != 0;) {
+      result += line.substr(0, end) + "\n";
+      line = indent + "      " + line.substr(end + 1);
    }
    return result + line + "\n";
 }

@@ -12,8 +12,7 @@ constexpr size_t MAX_COLUMNS = 110;
 // dropped. A line that holds nothing but a name takes as many lines as the value has, which may be none.
 std::string Fill(const std::string& text, const std::map<std::string, std::string>& values);
 
-// Breaks lines that are too long, where a person would: behind commas and operators, aligned below what the
-// bracket encloses.
+// Breaks lines that are too long, behind commas and operators.
 std::string WrapLines(const std::string& text);
 
 std::string Join(const std::vector<std::string>& parts, const std::string& separator);

@@ -174,7 +174,7 @@ TEST(GeneratedData, CopiesAreDeepButShareReferencesAndLinks) {
 TEST(GeneratedData, PartialEqualityForgivesWhatTheOtherLeavesUnset) {
    const Ref<Article> full = MakeArticle("a");
    full->SetPrice(1);
-   full->SetNote(std::string("n"));
+   full->SetNote("n");
    const Ref<Article> sparse = MakeArticle("a");
    EXPECT_FALSE(full->_IsEqual(sparse, false));
    EXPECT_TRUE(full->_IsEqual(sparse, true));
@@ -331,6 +331,26 @@ TEST_F(GeneratedManaged, DispatchRefusesMissingAndWrongArguments) {
    Ref<Any> result;
    buy->Dispatch(served, args, result);
    EXPECT_EQ(served->calls, 1);
+}
+
+TEST(GeneratedDispatch, DemandedArgumentsAreNeverNull) {
+   class ServedTill : public virtual Till, public Lumarin::ObjectImpl {
+      MoRef* _GetRef() override { return nullptr; }
+      void _Unregistered() override {}
+      void Book(Article*, MoRef*, Article*) override {}
+   };
+   const auto findMissing = [](RefVector<Any> args) -> std::string {
+      try {
+         Ref<Any> result;
+         GetMoType<Till>()->GetMethod("book")->Dispatch(Ref<Till>(new ServedTill), args, result);
+         return "";
+      } catch (const Tavor::Fault::InvalidArgument::Exception& e) {
+         return static_cast<Tavor::Fault::InvalidArgument*>(e.GetFault())->GetInvalidProperty().Get();
+      }
+   };
+   EXPECT_EQ(findMissing({nullptr, MakeCounterRef("c"), nullptr}), "article");
+   EXPECT_EQ(findMissing({MakeArticle("a"), nullptr, nullptr}), "counter");
+   EXPECT_EQ(findMissing({MakeArticle("a"), MakeCounterRef("c"), nullptr}), "");
 }
 
 TEST_F(GeneratedManaged, RecordsTellAllThatTheDescriptionSays) {

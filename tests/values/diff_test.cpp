@@ -181,8 +181,8 @@ TEST(DiffManagedProperty, ComparesAPartOfAProperty) {
              "~machine.parts[\"a\"].label");
 
    // How the property refers to its objects says nothing about their parts.
-   EXPECT_EQ(DiffProperty("model", NewPart("a"), NewPart("a", std::string("x")), "model.main"),
-             "~model.main.label");
+   EXPECT_EQ(DiffProperty("model", NewPart("a"), NewPart("a", std::string("x")), "model.parts[\"a\"]"),
+             "~model.parts[\"a\"].label");
    EXPECT_EQ(DiffProperty("uses", new Tavor::Primitive<std::string>("x"),
                           new Tavor::Primitive<std::string>("y"), "uses[\"x\"]"),
              "~uses[\"x\"]");

@@ -76,6 +76,60 @@ TEST(Value, NoArrayEqualsAnEmptyOneInAField) {
    EXPECT_TRUE(untouched->_IsEqual(read, false));
 }
 
+TEST(Value, ReadingAnArrayFieldChangesNoPartialComparison) {
+   Ref<Machine> full = new Machine();
+   full->GetParts()->Append(NewPart("p"));
+   full->GetNumbers()->Append(1);
+   Ref<Machine> read = new Machine();
+   read->GetParts();
+   read->GetNumbers();
+   EXPECT_TRUE(full->_IsEqual(read, true));
+   EXPECT_FALSE(read->_IsEqual(full, true));
+}
+
+TEST(Value, BoxesCarryPlainValuesThroughFieldsOfAnyType) {
+   Ref<Machine> machine = new Machine();
+   EXPECT_FALSE(Tavor::Unbox<Lumarin::Optional<int>>(machine->GetExtra()).IsSet());
+   machine->SetExtra(Tavor::Box("eth0"));
+   EXPECT_EQ(Tavor::Unbox<std::string>(machine->GetExtra()), "eth0");
+   EXPECT_THROW(Tavor::Unbox<int>(machine->GetExtra()), Lumarin::TypeMismatchException);
+   Ref<Part> part = NewPart("p");
+   machine->SetExtra(Tavor::Box(part));
+   EXPECT_EQ(Tavor::Unbox<Part*>(machine->GetExtra()), part);
+}
+
+TEST(Value, TheFieldsOfAllObjectsBelongToEachAndCostOnePointer) {
+   static_assert(sizeof(Tavor::DynamicData) == sizeof(Tavor::DataObject) + sizeof(void*));
+   Ref<Part> part = NewPart("p");
+   part->GetDynamicProperty()->Append(new Tavor::DynamicProperty("speed", Tavor::Box(1)));
+   part->SetDynamicType("acme.FastPart");
+   Ref<Part> copy = CloneOf(part);
+   EXPECT_TRUE(copy->_IsEqual(part, false));
+   copy->GetDynamicProperty()->Clear();
+   EXPECT_EQ(part->GetDynamicProperty()->GetLength(), 1);
+   EXPECT_FALSE(copy->_IsEqual(part, false));
+
+   Ref<Part> other = NewPart("p");
+   EXPECT_FALSE(other->GetDynamicType().IsSet());
+   EXPECT_TRUE(other->GetDynamicProperty()->IsEmpty());
+}
+
+// Every object on the way goes, the last one too.
+TEST(Value, ReleasingAChainTakesNoStackForEachLink) {
+   const Ref<Any> end = Tavor::Box(1);
+   Ref<Any> objects = end;
+   Ref<Any> arrays = end;
+   for (int i = 0; i < 200000; i++) {
+      Ref<Machine> machine = new Machine();
+      machine->SetExtra(objects);
+      objects = machine;
+      arrays = NewDataArray<Any>(end, arrays, end);
+   }
+   objects = nullptr;
+   arrays = nullptr;
+   EXPECT_EQ(end->GetRefCount(), 1);
+}
+
 TEST(Value, LinksAreComparedByKey) {
    Ref<Machine> machine = new Machine();
    Ref<Machine> other = new Machine();
@@ -106,6 +160,13 @@ TEST(ReferenceArray, HoldsNullsAndRefusesOtherClasses) {
    EXPECT_EQ(copy->GetAt(1), nullptr);
    EXPECT_EQ(copy->GetAt(2)->GetKey(), "c");
    EXPECT_NE(copy->GetAt(2), parts->GetAt(2));
+}
+
+TEST(ReferenceArray, ANewValueThatIsRefusedIsReleased) {
+   Ref<DataArray<Part>> parts = new DataArray<Part>();
+   Ref<Any> content = Tavor::Box(1);
+   EXPECT_THROW(parts->CheckedAppend(new Tavor::KeyAnyValue("k", content)), Lumarin::TypeMismatchException);
+   EXPECT_EQ(content->GetRefCount(), 1);
 }
 
 TEST(ReferenceArrayDeathTest, AWrongIndexStopsTheProcess) {

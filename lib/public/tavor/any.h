@@ -22,13 +22,25 @@ typedef unsigned (*SizeFn)(unsigned size);
 
 class Any : public Lumarin::ObjectImpl {
 public:
+   // Values come in great numbers, so they count the cheap way. Releasing one takes little stack, however
+   // long the chains of values in it are.
+   void IncRef() const final {
+      if (CountUp())
+         FirstIncRef();
+   }
+   void DecRef() const final {
+      if (CountDown())
+         FinalDecRef();
+   }
+   void FinalDecRef() const final;
+
    virtual Type* _GetType() const = 0;
    // The memory that the value takes, by estimate.
    virtual unsigned _GetSize(SizeFn sizeFn) const = 0;
    // A deep copy that nobody holds yet: put it into a `Lumarin::Ref` at once. Values that never change (boxed
    // primitives, references to managed objects) give themselves.
    virtual Any* _Clone() const = 0;
-   // With `partial`, an optional field that `other` leaves unset counts as equal.
+   // With `partial`, an optional field that `other` leaves unset counts as equal; an empty array is unset.
    virtual bool _IsEqual(Any* other, bool partial) const = 0;
    // Appends the paths at and below `prefix` at which `other` differs.
    virtual void _DiffProperties(Any* other, const std::string& prefix, PropertyDiffSet& diffSet) const = 0;

@@ -71,7 +71,7 @@ public:
 
    bool _IsEqual(Any* other, bool) const override {
       LUMARIN_ASSERT(other != nullptr, "obj", "lib/public/tavor/array");
-      const Array* that = dynamic_cast<const Array*>(other);
+      const Array* that = Lumarin::NarrowOrNull<Array>(other);
       if (that == nullptr || that->_vec.size() != _vec.size())
          return false;
       for (std::size_t i = 0; i < _vec.size(); i++)
@@ -98,7 +98,8 @@ private:
 // Any array of references, seen through its items as `Any`. Readers build arrays with it.
 //
 // The three checked operations take a reference to the value. They throw `TypeMismatchException`, and leave
-// the array as it was, when the value is of a class that the array doesn't hold.
+// the array as it was, when the value is of a class that the array doesn't hold; a new value that nobody
+// else holds is gone then.
 class DataArrayBase : public Collection {
 public:
    bool _IsEqual(Any* other, bool partial) const override;
@@ -145,14 +146,14 @@ protected:
    ReferenceArray(const ReferenceArray& other) : DataArrayBase(other) {
       _vec.reserve(other._vec.size());
       for (const Lumarin::Ref<Item>& item : other._vec)
-         _vec.push_back(item == nullptr ? nullptr : static_cast<Item*>(item->_Clone()));
+         _vec.emplace_back(item == nullptr ? nullptr : static_cast<Item*>(item->_Clone()));
    }
 
    void SetAtInt(int index, Item* value) {
       CheckIndex(index);
       _vec[index] = value;
    }
-   void AppendInt(Item* value) { _vec.push_back(value); }
+   void AppendInt(Item* value) { _vec.emplace_back(value); }
    void InsertAtInt(int index, Item* value) {
       LUMARIN_ASSERT(0 <= index && index <= static_cast<int>(_vec.size()),
                      "0 <= index && index <= (int)_vec.size()", "lib/public/tavor/array");
@@ -201,9 +202,11 @@ protected:
 
 private:
    static T* CheckItem(Any* value) {
-      T* item = dynamic_cast<T*>(value);
-      if (item == nullptr && value != nullptr)
+      T* item = Lumarin::NarrowOrNull<T>(value);
+      if (item == nullptr && value != nullptr) {
+         const Lumarin::Ref<Any> refused = value;
          throw Lumarin::TypeMismatchException(GetType<T>()->GetName());
+      }
       return item;
    }
 };

@@ -7,12 +7,15 @@
 // `ReferenceField` or an `ArrayField`. Hosts include the generated headers and have no other use for this
 // one.
 
+#include <atomic>
+#include <memory>
 #include <string>
 #include <type_traits>
 
 #include <lumarin/object.h>
 
 #include <tavor/array.h>
+#include <tavor/box.h>
 #include <tavor/diff.h>
 #include <tavor/typeInfo.h>
 
@@ -77,6 +80,36 @@ using LinkField = ReferenceField<T, true>;
 template<class A>
 using LinkArrayField = ArrayField<A, true>;
 
+// Fields that hardly any object sets, for the price of one pointer. T has a member for each.
+template<class T>
+class RareFields {
+public:
+   RareFields() = default;
+   RareFields(const RareFields& other) : _fields(other.Peek() ? new T(*other.Peek()) : nullptr) {}
+   RareFields& operator=(const RareFields&) = delete;
+   ~RareFields() { delete Peek(); }
+
+   // For looking only: all objects without such fields show the same ones, unset.
+   const T& Read() const {
+      static const T* const unset = new T;
+      const T* fields = Peek();
+      return fields ? *fields : *unset;
+   }
+   // The object's own. Reading an array field needs them too, so threads that ask at once get the same.
+   T& Make() const {
+      T* fields = Peek();
+      if (fields)
+         return *fields;
+      auto made = std::make_unique<T>();
+      return _fields.compare_exchange_strong(fields, made.get()) ? *made.release() : *fields;
+   }
+
+private:
+   T* Peek() const { return _fields.load(std::memory_order_acquire); }
+
+   mutable std::atomic<T*> _fields{nullptr};
+};
+
 // Whether two fields are equal. With `partial`, one that is optional and unset in `theirs` is.
 template<class T>
 bool AreFieldsEqual(const T& mine, const T& theirs, bool) {
@@ -96,7 +129,7 @@ bool AreFieldsEqual(const ReferenceField<T, isLink>& mine, const ReferenceField<
 template<class A, bool isLink>
 bool AreFieldsEqual(const ArrayField<A, isLink>& mine, const ArrayField<A, isLink>& theirs, unsigned flags,
                     bool partial) {
-   return AreEqualAnysInt(mine.Peek(), theirs.Peek(), flags, partial);
+   return mine.Peek() == theirs.Peek() || AreEqualAnysInt(mine.Peek(), theirs.Peek(), flags, partial);
 }
 
 // Records what differs between two fields.

@@ -232,7 +232,10 @@ private:
          if (value == nullptr && !property->IsOptional())
             FailAsMissing(type, place);
       }
-      property->SetObject(object, value);
+      // An array that nobody asks for need not exist.
+      if (!isArray || !property->IsOptional() || property->IsSet(object) ||
+          !static_cast<Collection*>(value.Get())->IsEmpty())
+         property->SetObject(object, value);
    }
 
    int BeginArray(Referrer& referrer, Type* itemType) {

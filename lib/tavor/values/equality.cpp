@@ -19,6 +19,11 @@ namespace {
 std::atomic<bool> sWalksTypes(true);
 std::atomic<bool> sValidatesResults(false);
 
+// Reading an array field puts an empty array there, which must change no answer.
+bool IsUnset(Any* value, unsigned flags) {
+   return value == nullptr || ((flags & F_ARRAY) && Lumarin::NarrowToType<Collection>(value)->IsEmpty());
+}
+
 bool AreEqualAnysPartial(const Any* a, const Any* b, bool partial) {
    Any* first = const_cast<Any*>(a);
    Any* second = const_cast<Any*>(b);
@@ -61,15 +66,15 @@ bool IsAnyUpdated(const Any* oldValue, const Any* newValue) {
 bool AreEqualAnysInt(Any* a, Any* b, unsigned flags, bool partial) {
    if (a == b)
       return true;
-   if (b == nullptr && partial && (flags & F_OPTIONAL))
+   if (partial && (flags & F_OPTIONAL) && IsUnset(b, flags))
       return true;
    if (a == nullptr || b == nullptr)
-      return (flags & F_ARRAY) && Lumarin::NarrowToType<Collection>(a != nullptr ? a : b)->IsEmpty();
+      return IsUnset(a != nullptr ? a : b, flags);
    if (a->_GetType() != b->_GetType())
       return false;
    if ((flags & F_ARRAY) || a->_GetType()->GetKind() == Type::KIND_ARRAY) {
-      const DataArrayBase* oldArray = dynamic_cast<const DataArrayBase*>(a);
-      const DataArrayBase* newArray = dynamic_cast<const DataArrayBase*>(b);
+      const DataArrayBase* oldArray = Lumarin::NarrowOrNull<DataArrayBase>(a);
+      const DataArrayBase* newArray = Lumarin::NarrowOrNull<DataArrayBase>(b);
       LUMARIN_ASSERT(oldArray == nullptr || newArray != nullptr, "newArray", "lib/tavor/equality");
       LUMARIN_ASSERT(oldArray != nullptr || newArray == nullptr, "!newArray", "lib/tavor/equality");
       return oldArray != nullptr ? AreEqualArraysInt(oldArray, newArray, flags, partial)

@@ -1,10 +1,56 @@
 #include <tavor/array.h>
 
+#include <vector>
+
 #include <lumarin/xml.h>
 
 #include <tavor/managedType.h>
 
 namespace Tavor {
+namespace {
+
+// A value's destructor releases the values within it. So many destructors run inside each other; what they
+// release beyond that waits its turn in a list.
+const int MAX_NESTED_RELEASES = 100;
+
+struct Releases {
+   int depth;
+   std::vector<const Any*>* waiting;  // the list, while the innermost release works it off
+};
+thread_local Releases sReleases;
+
+void DeleteInTurn(const Any* value, Releases& releases) {
+   if (releases.waiting != nullptr) {
+      try {
+         releases.waiting->push_back(value);
+      } catch (const std::bad_alloc&) {
+         delete value;
+      }
+      return;
+   }
+   std::vector<const Any*> waiting;
+   releases.waiting = &waiting;
+   delete value;
+   while (!waiting.empty()) {
+      value = waiting.back();
+      waiting.pop_back();
+      delete value;
+   }
+   releases.waiting = nullptr;
+}
+
+}  // namespace
+
+void Any::FinalDecRef() const {
+   Releases& releases = sReleases;
+   if (releases.depth == MAX_NESTED_RELEASES) {
+      DeleteInTurn(this, releases);
+      return;
+   }
+   releases.depth++;
+   delete this;
+   releases.depth--;
+}
 
 unsigned DataObject::_GetSize(SizeFn sizeFn) const {
    return sizeFn(sizeof(DataObject));
@@ -46,7 +92,7 @@ Any* MoRef::_Clone() const {
 bool MoRef::_IsEqual(Any* other, bool) const {
    if (other == this)
       return true;
-   const MoRef* that = dynamic_cast<const MoRef*>(other);
+   const MoRef* that = Lumarin::NarrowOrNull<MoRef>(other);
    return that != nullptr && that->_id == _id;
 }
 

@@ -39,8 +39,6 @@ int ObjectImpl::GetRefCount() const {
    return _refCount.load(std::memory_order_relaxed);
 }
 
-ObjectImpl::~ObjectImpl() {}
-
 void ObjectImpl::FirstIncRef() const {}
 
 void ObjectImpl::FinalDecRef() const {
@@ -86,6 +84,16 @@ namespace Detail {
 
 void CreateTargetLink(const ObjectImpl* target, Ref<TargetLink>& out) {
    out = new WeakLinkImpl(target);
+}
+
+bool DerivesSimply(const std::type_info& type, const std::type_info& base) {
+   typedef abi::__si_class_type_info SingleBaseInfo;
+   for (const std::type_info* step = &type; step->name() != base.name();) {
+      if (&typeid(*step) != &typeid(SingleBaseInfo))
+         return false;
+      step = static_cast<const SingleBaseInfo*>(step)->__base_type;
+   }
+   return true;
 }
 
 void ThrowTypeMismatch(const std::type_info& expected, const std::type_info& found) {

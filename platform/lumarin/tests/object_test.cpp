@@ -165,6 +165,15 @@ TEST(Optional, TellsAnEmptyTextFromNone) {
    }
 }
 
+TEST(Optional, TakesWhatMakesItsValue) {
+   const Optional<std::string> text = "abc";
+   EXPECT_EQ(text.Get(), "abc");
+   static_assert(std::is_convertible_v<int, Optional<long long>>);
+   static_assert(!std::is_constructible_v<Optional<bool>, const char(&)[6]>);
+   static_assert(!std::is_constructible_v<Optional<bool>, Ref<Named>>);
+   static_assert(!std::is_constructible_v<Optional<std::string>, std::nullptr_t>);
+}
+
 TEST(Functor, CallsTheMethodWithBoundArgumentsFirst) {
    bool isGone = false;
    const Ref<Named> object = new NamedImpl;

@@ -51,13 +51,26 @@ public:
    void DecRef() const override;
    std::string ToString() const override;  // the class's name
    int GetRefCount() const override;
-   virtual ~ObjectImpl();
+   virtual ~ObjectImpl() {}
    virtual void FirstIncRef() const;
    virtual void FinalDecRef() const;
 
 protected:
    // Takes a reference unless none is left. The caller makes sure that the object's memory still stands.
    bool TryIncRef() const;
+
+   // A cheaper count, for classes without weak links: nobody races with the first reference, nor with the
+   // only one. Each tells whether it was the first, or the last.
+   bool CountUp() const {
+      if (_refCount.load(std::memory_order_relaxed) != 0)
+         return _refCount.fetch_add(1, std::memory_order_relaxed) == 0;
+      _refCount.store(1, std::memory_order_relaxed);
+      return true;
+   }
+   bool CountDown() const {
+      return _refCount.load(std::memory_order_acquire) == 1 ||
+             _refCount.fetch_sub(1, std::memory_order_acq_rel) == 1;
+   }
 
 private:
    friend class WeakLinkImpl;
@@ -145,7 +158,10 @@ template<class T>
 class AtomicRef {
 public:
    AtomicRef() : _p(nullptr) {}
-   explicit AtomicRef(T* p) : _p(nullptr) { Exchange(p); }
+   explicit AtomicRef(T* p) : _p(p) {
+      if (p)
+         p->IncRef();
+   }
    AtomicRef(const AtomicRef&) = delete;
    ~AtomicRef() {
       if (T* p = Get())
@@ -189,9 +205,10 @@ using RefHashMap = boost::unordered_map<K, Ref<T>>;
 namespace Detail {
 [[noreturn]] void ThrowTypeMismatch(const std::type_info& expected, const std::type_info& found);
 [[noreturn]] void ThrowNotSet(const char* message);
-}  // namespace Detail
 
-namespace Detail {
+// Whether `type` leads to `base` through classes that have one public base each, and that not virtual.
+bool DerivesSimply(const std::type_info& type, const std::type_info& base);
+
 // Whether no virtual base lies between U and its subclass T.
 template<class T, class U, class = void>
 inline constexpr bool IS_PLAIN_SUBCLASS = false;
@@ -200,15 +217,20 @@ inline constexpr bool IS_PLAIN_SUBCLASS<T, U, std::void_t<decltype(static_cast<T
    true;
 }  // namespace Detail
 
+// What `dynamic_cast` gives; several times as fast where a line of single bases leads from the object's class
+// to T, as it does for most values.
+template<class T, class U>
+T* NarrowOrNull(U* object) {
+   if constexpr (Detail::IS_PLAIN_SUBCLASS<T, U>)
+      if (object && (&typeid(*object) == &typeid(T) || Detail::DerivesSimply(typeid(*object), typeid(T))))
+         return static_cast<T*>(object);
+   return dynamic_cast<T*>(object);
+}
+
 // The object as a T, borrowed; null stays null. Throws TypeMismatchException when it is none.
 template<class T, class U>
 T* NarrowToType(U* object) {
-   if constexpr (Detail::IS_PLAIN_SUBCLASS<T, U>) {
-      // Mostly the object is exactly a T, and this is several times as fast as a dynamic cast.
-      if (object && typeid(*object).name() == typeid(T).name())
-         return static_cast<T*>(object);
-   }
-   T* narrowed = dynamic_cast<T*>(object);
+   T* narrowed = NarrowOrNull<T>(object);
    if (!narrowed && object)
       Detail::ThrowTypeMismatch(typeid(T), typeid(*object));
    return narrowed;
@@ -267,9 +289,20 @@ private:
 // A value that may be missing. An empty text is not a missing one.
 template<class T>
 class Optional {
+   template<class U>
+   static constexpr bool IS_MISTAKE =
+      std::is_same_v<T, bool> ? std::is_convertible_v<U, const void*>
+                              : std::is_base_of_v<std::string, T>&& std::is_null_pointer_v<std::decay_t<U>>;
+
 public:
    Optional() {}
    Optional(const T& value) : _value(value) {}
+   // Whatever makes a T; but no pointer becomes a bool, and null becomes no text.
+   template<class U, std::enable_if_t<std::is_convertible_v<U, T> && !IS_MISTAKE<U>, int> = 0>
+   Optional(U&& value) : _value(std::in_place, std::forward<U>(value)) {}
+   template<class U, std::enable_if_t<IS_MISTAKE<U>, int> = 0>
+   Optional(U&&) = delete;
+
    bool IsSet() const { return _value.has_value(); }
 
    // Throws NotInitializedException when there is none.

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "model.h"
+
+namespace Qadel {
+
+// Throws for members that would fail later: in the C++ compiler, because two things get one name in the
+// class, or while the program runs, because a link has no key to go by. All types that they name must be
+// resolved.
+void CheckMembers(const Type& type);
+
+}  // namespace Qadel
