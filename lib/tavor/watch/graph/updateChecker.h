@@ -10,18 +10,26 @@
 // validators and providers, so no lock is held around it, and whoever computes or flushes has made the
 // client's activation current. After an exception it is good for nothing but to be destroyed.
 
+#include <atomic>
 #include <cstddef>
+#include <deque>
+#include <vector>
+
+#include <boost/intrusive/list.hpp>
 
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
 
+#include "graph.h"
+#include "idSet.h"
 #include "rules.h"
+#include "watchedObject.h"
 
-// Exported for tests and benchmarks; no host sees this header.
-namespace TAVOR_PUBLIC Tavor {
+namespace Tavor {
 namespace PropertyProviderGraph {
 
-class UpdateChecker : public Lumarin::ObjectImpl {
+// Exported for tests and benchmarks; no host sees this header.
+class TAVOR_PUBLIC UpdateChecker : public Lumarin::ObjectImpl, private NodeHelperFactory {
 public:
    typedef Core::PropertyCollector::FilterUpdate FilterUpdate;
 
@@ -46,12 +54,54 @@ public:
    // this call or an earlier one: that number is then used up, even if `update` stayed empty.
    bool ComputeFilterUpdate(long long baseVersion, long long newVersion, int maxObjectUpdates,
                             FilterUpdate* update);
-   bool HasOverflowedUpdates() const;
+   bool HasOverflowedUpdates() const { return !_overflowedUpdates.empty(); }
    // Ends a computation that nobody will continue. What it would have told, a later one from its base tells.
    void FlushUpdates();
 
    // How many objects it keeps track of, those that left of late included. Any thread may ask.
-   std::size_t GetObjectCount() const;
+   std::size_t GetObjectCount() const { return _objectCount.load(std::memory_order_relaxed); }
+
+private:
+   friend class WatchedObject;
+   typedef Core::PropertyCollector::ObjectUpdate ObjectUpdate;
+   typedef boost::intrusive::list<WatchedObject, boost::intrusive::constant_time_size<false>> RecentList;
+
+   NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) override;
+   void Discard(WatchedObject& object);
+   void MoveToNewest(WatchedObject& object);
+   void AppendObjectUpdate(ObjectUpdate* update);
+   void AppendMissingObject(MoRef* object);
+   bool IsResultFull() const { return _result->GetObjectSet()->GetLength() == _maxObjectUpdates; }
+
+   void IdentifyHistoricalUpdates();
+   void ForwardOverflowedUpdates();
+   void ResolveHistoricalUpdates();
+   void DiscardStaleObjects();
+
+   const Lumarin::Ref<AdapterServer> _adapterServer;
+   const Lumarin::Ref<ChangeListener> _changeListener;
+   const Lumarin::Ref<Rules> _rules;  // outlive the objects' registrations, which point into them
+   const bool _partialUpdates;
+   const unsigned _versionHistorySize;
+   const long long _initialVersion;
+
+   // Those in the graph, and those that left it less than `_versionHistorySize` versions ago.
+   IdSet<WatchedObject> _objects;
+   std::atomic<std::size_t> _objectCount{0};
+   // All that have a history, by their last version, oldest first. Those before the cursor are in the graph.
+   RecentList _recent;
+   RecentList::iterator _discardCursor = _recent.end();
+   long long _lastForgottenVersion = 0;  // the highest at which an object was in view that is discarded
+
+   // Of the current computation:
+   long long _baseVersion = 0;
+   long long _newVersion;
+   int _maxObjectUpdates = -1;
+   FilterUpdate* _result = nullptr;  // null while flushing
+   std::deque<Lumarin::Ref<ObjectUpdate>> _overflowedUpdates;
+   std::vector<WatchedObject*> _historical;  // changed since the base, and not in view when it began
+
+   Graph _graph;  // last: it calls the checker while it is built
 };
 
 }  // namespace PropertyProviderGraph

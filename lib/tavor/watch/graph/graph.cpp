@@ -1,0 +1,312 @@
+#include "graph.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <lumarin/log.h>
+#include <lumarin/panic.h>
+
+#include "orphanCycles.h"
+
+namespace Tavor {
+namespace PropertyProviderGraph {
+namespace {
+
+// So many edge sets, edges or edge types weigh about as much as a node with its helper.
+const std::size_t PARTS_PER_NODE = 8;
+
+template<class T>
+T TakeFront(std::deque<T>& queue) {
+   const T front = queue.front();
+   queue.pop_front();
+   return front;
+}
+
+bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
+   return !edgeType->IsSkipped() && node.type.Has(NodeType::F_REPORTED_TYPE);
+}
+
+void LockUpdateStatus(Node& node) {
+   if (node.Set(Node::F_UPDATE_STATUS_LOCKED))
+      node.helper.LockUpdateStatus();
+}
+
+// Other values do come: a response filter may have replaced it, or the path ended early at an unset array.
+template<class Visit>
+void VisitReferences(Any* value, const Visit& visit) {
+   if (const auto* array = dynamic_cast<DataArray<MoRef>*>(value)) {
+      for (int i = 0; i < array->GetLength(); i++)
+         if (MoRef* item = array->GetAt(i))
+            visit(item);
+   } else if (MoRef* reference = dynamic_cast<MoRef*>(value)) {
+      visit(reference);
+   }
+}
+
+}  // namespace
+
+class Graph::Receiver final : public UpdateReceiver {
+public:
+   Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
+
+   void PropertyChanged(const PropertyPath& path, Any* value) override {
+      const PropertyPath arrayPath = EndsInStringKey(path) ? path.Parent() : PropertyPath();
+      for (EdgeSet& set : _node.GetEdgeSets())
+         if (set.GetEdgeType()->GetPath() == path)
+            _graph.SetEdges(set, value);
+         else if (set.GetEdgeType()->GetPath() == arrayPath)
+            _graph.SetEdge(set, path, value);
+   }
+
+   void ManagedObjectDeleted() override { _graph.ClearEdges(_node); }
+
+private:
+   Graph& _graph;
+   Node& _node;
+};
+
+Graph::Graph(Rules* rules, NodeHelperFactory& factory) : _rules(rules), _factory(factory) {
+   _rules->VisitRoots([this](MoRef* root, bool isReported) { ActivateRoot(root, isReported); });
+}
+
+std::size_t Graph::GetNodeCount() const {
+   return std::max(_nodes.GetSize(), (_partCount + _rules->GetEdgeTypeCount()) / PARTS_PER_NODE);
+}
+
+Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
+   NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
+   Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
+   if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
+      node.Set(Node::F_FIXED_VIEW);
+   _partCount += nodeType.GetEdgeTypes().size();
+   return node;
+}
+
+void Graph::ActivateRoot(MoRef* object, bool isReported) {
+   Node& node = CreateNode(object, _rules->GetOrCreateNodeType(object->GetMoType()), true);
+   node.Set(Node::F_ROOT);
+   node.activation = 1;
+   if (isReported && node.type.Has(NodeType::F_REPORTED_TYPE)) {
+      node.Set(Node::F_FIXED_VIEW);
+      node.viewCount = 1;
+   }
+   for (EdgeSet& set : node.GetEdgeSets()) {
+      if (set.GetEdgeType()->IsActivatedByRoot(object)) {
+         set.isActivatedByRoot = true;
+         IncActivation(set, true);
+      }
+   }
+   ScheduleUpdate(node);
+}
+
+bool Graph::DoNextUpdate() {
+   if (!_activationIncreases.empty()) {
+      IncreaseActivation(TakeFront(_activationIncreases));
+      return true;
+   }
+   if (!_updateQueue.empty()) {
+      Node& node = *TakeFront(_updateQueue);
+      node.Clear(Node::F_UPDATE_SCHEDULED);
+      if (!node.HasAny(Node::F_UPDATED))
+         Update(node);
+      return true;
+   }
+   DecreaseActivations();
+   ClearEdgeSetsForInactiveNodes();
+   ResolveNodesInUpdate();
+   RemoveUnreferencedNodes();
+   return false;
+}
+
+void Graph::ScheduleUpdate(const MoRef* object) {
+   if (Node* node = _nodes.Find(object->GetId()))
+      ScheduleUpdate(*node);
+}
+
+void Graph::ScheduleUpdate(Node& node) {
+   if (node.activation > 0 && !node.HasAny(Node::F_UPDATED) && node.Set(Node::F_UPDATE_SCHEDULED))
+      _updateQueue.push_back(&node);
+}
+
+void Graph::Update(Node& node) {
+   if (node.Set(Node::F_IN_UPDATE))
+      _nodesInUpdate.push_back(&node);
+   Receiver receiver(*this, node);
+   node.helper.Update(node.viewCount > 0, node.Set(Node::F_UPDATED) ? &receiver : nullptr);
+   if (node.HasAny(Node::F_VIEW_STATUS_LOCKED | Node::F_FIXED_VIEW))
+      LockUpdateStatus(node);
+}
+
+void Graph::LockViewStatus(Node& node) {
+   node.Set(Node::F_VIEW_STATUS_LOCKED);
+   if (node.HasAny(Node::F_UPDATED))
+      LockUpdateStatus(node);
+}
+
+void Graph::IncreaseActivation(const ActivationIncrease& increase) {
+   Node& node = *increase.node;
+   node.activation++;
+   if (BringsIntoView(increase.edgeType, node)) {
+      if (++node.viewCount == 1)
+         Update(node);
+      if (increase.isFinal)
+         LockViewStatus(node);
+   }
+   ScheduleUpdate(node);
+   for (const auto& [activator, place] : node.type.GetActivationsBy(increase.edgeType))
+      IncActivation(node.edgeSets[place], increase.isFinal);
+}
+
+void Graph::IncActivation(EdgeSet& set, bool isFinal) {
+   LUMARIN_ASSERT(!set.isClearingOrphanCycle, "!_isClearingOrphanCycle",
+                  "lib/tavor/propertyProviderGraph/Graph");
+   set.isFinal |= isFinal;
+   if (++set.activation > 1)
+      return;
+   // A node that waits to be read may have lost these edges.
+   const bool passesFinal = set.isFinal && set.node->HasAny(Node::F_UPDATED);
+   for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
+      _activationIncreases.push_back({&edge->to, set.GetEdgeType(), passesFinal});
+}
+
+void Graph::DecreaseActivation(const ActivationDecrease& decrease) {
+   Node& node = *decrease.node;
+   if (--node.activation == 0)
+      _activationChecks.push_back(&node);
+   if (BringsIntoView(decrease.edgeType, node) && --node.viewCount == 0) {
+      node.Set(Node::F_UPDATED);  // what it might say now must not change any edge
+      node.Set(Node::F_VIEW_STATUS_LOCKED);
+      Update(node);
+   }
+   for (const auto& [activator, place] : node.type.GetActivationsBy(decrease.edgeType))
+      DecActivation(node.edgeSets[place]);
+}
+
+void Graph::DecActivation(EdgeSet& set) {
+   set.activation--;
+   if (set.isClearingOrphanCycle)
+      set.isClearingOrphanCycle = set.activation > 0;
+   else if (set.activation == 0)
+      DeactivateTargets(set);
+   else if (!IsGrounded(set))
+      _doubtfulSets.push_back(&set);
+}
+
+void Graph::DeactivateTargets(const EdgeSet& set) {
+   for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
+      _activationDecreases.push_back({&edge->to, set.GetEdgeType()});
+}
+
+// Null for an object of a type that nobody asked for.
+Node* Graph::GetOrCreateTarget(MoRef* object) {
+   const NodeType& nodeType = _rules->GetOrCreateNodeType(object->GetMoType());
+   if (!nodeType.Has(NodeType::F_RELEVANT))
+      return nullptr;
+   Node* node = _nodes.Find(object->GetId());
+   return node ? node : &CreateNode(object, nodeType, false);
+}
+
+void Graph::AddEdge(EdgeSet& set, Node& target) {
+   new Edge(set, target);
+   _partCount++;
+   if (set.activation > 0)
+      _activationIncreases.push_back({&target, set.GetEdgeType(), set.isFinal != 0});
+}
+
+void Graph::RemoveEdge(Edge* edge) {
+   Node& target = edge->to;
+   if (edge->from.activation > 0)
+      _activationDecreases.push_back({&target, edge->from.GetEdgeType()});
+   edge->Unlink();
+   delete edge;
+   _partCount--;
+   if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
+      _refChecks.push_back(&target);
+}
+
+void Graph::ClearEdges(Node& node) {
+   for (EdgeSet& set : node.GetEdgeSets())
+      while (set.first)
+         RemoveEdge(set.first);
+}
+
+// The marks stand on the targets, so that no edge is searched for.
+void Graph::SetEdges(EdgeSet& set, Any* value) {
+   for (Edge* edge = set.first; edge; edge = edge->outgoing.next)
+      edge->to.Set(Node::F_LINKED);
+   VisitReferences(value, [&](MoRef* object) {
+      if (Node* target = GetOrCreateTarget(object)) {
+         target->Set(Node::F_LISTED);
+         if (target->Set(Node::F_LINKED))
+            AddEdge(set, *target);
+      }
+   });
+   for (Edge* next = set.first; next;) {
+      Edge* edge = std::exchange(next, next->outgoing.next);
+      const bool isListed = edge->to.HasAny(Node::F_LISTED);
+      edge->to.Clear(Node::F_LINKED | Node::F_LISTED);
+      if (!isListed)
+         RemoveEdge(edge);
+   }
+}
+
+// The key of an item is the id of the object that it refers to.
+void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
+   if (!value) {
+      const Node* target = _nodes.Find(itemPath.GetStringKey(itemPath.LastPos()));
+      if (Edge* edge = target ? set.FindEdgeTo(*target) : nullptr)
+         RemoveEdge(edge);
+   } else if (MoRef* object = dynamic_cast<MoRef*>(value)) {
+      Node* target = GetOrCreateTarget(object);
+      if (target && !set.FindEdgeTo(*target))
+         AddEdge(set, *target);
+   } else {
+      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Warning,
+                  "Unexpected non-MoRef value on add for path %1", itemPath);
+   }
+}
+
+// First all that counting can take away, then one search for what only cycles hold.
+void Graph::DecreaseActivations() {
+   while (!_activationDecreases.empty()) {
+      while (!_activationDecreases.empty())
+         DecreaseActivation(TakeFront(_activationDecreases));
+      for (const EdgeSet* orphan : FindOrphanCycles(std::exchange(_doubtfulSets, {})))
+         DeactivateTargets(*orphan);
+   }
+}
+
+void Graph::ClearEdgeSetsForInactiveNodes() {
+   while (!_activationChecks.empty()) {
+      Node& node = *TakeFront(_activationChecks);
+      ClearEdges(node);
+      node.helper.ForgetEdges();
+   }
+}
+
+void Graph::ResolveNodesInUpdate() {
+   while (!_nodesInUpdate.empty()) {
+      Node& node = *TakeFront(_nodesInUpdate);
+      LockUpdateStatus(node);
+      node.Clear(Node::F_IN_UPDATE | Node::F_UPDATED | Node::F_VIEW_STATUS_LOCKED |
+                 Node::F_UPDATE_STATUS_LOCKED);
+      for (EdgeSet& set : node.GetEdgeSets())
+         set.isFinal = set.isActivatedByRoot;
+   }
+}
+
+// A node without incoming edges is inactive, so it has no edges of its own either.
+void Graph::RemoveUnreferencedNodes() {
+   while (!_refChecks.empty()) {
+      Node& node = *TakeFront(_refChecks);
+      node.Clear(Node::F_REF_CHECK_SCHEDULED);
+      if (node.firstIncoming || node.HasAny(Node::F_ROOT))
+         continue;
+      node.helper.Release();
+      _partCount -= node.type.GetEdgeTypes().size();
+      _nodes.Erase(node);
+   }
+}
+
+}  // namespace PropertyProviderGraph
+}  // namespace Tavor

@@ -1,0 +1,143 @@
+#pragma once
+
+// The objects that rules reach, as they refer to each other right now.
+//
+// Activation flows from the roots along edges. An object is *active* while a root or an active edge leads to
+// it, and *in view* while it is of a reported type and a root or a traversal that is not skipped does. The
+// graph counts these reasons, so that its work follows what changed.
+//
+// It reads no object itself. Its owner gives it a helper for each, and drives it step by step; a step reads
+// at most one object. A *pass* is the steps until there is nothing left to do. Within a pass activation only
+// grows; what is lost is taken away at its end, so that an object which merely moves is never seen to leave.
+//
+// It takes no lock: one thread uses it at a time. After an exception it can only be destroyed.
+
+#include <cstddef>
+#include <deque>
+#include <vector>
+
+#include "idSet.h"
+#include "node.h"
+#include "rules.h"
+
+namespace Tavor {
+namespace PropertyProviderGraph {
+
+// Where a helper reports what it has read of its object.
+class UpdateReceiver {
+public:
+   // The value at an edge path, or at one item of it. What is no reference and no array of them leads
+   // nowhere.
+   virtual void PropertyChanged(const PropertyPath& path, Any* value) = 0;
+   virtual void ManagedObjectDeleted() = 0;
+
+protected:
+   ~UpdateReceiver() {}
+};
+
+// Stands for one object.
+class NodeHelper {
+public:
+   // The object is due to be read, or its view status has changed. A receiver comes at most once in a pass,
+   // with the first call, and only with it are edges wanted.
+   virtual void Update(bool inView, UpdateReceiver* receiver) = 0;
+   // No more `Update` comes in this pass: what there is to say of the object can be said. It follows in every
+   // pass that had one, once, and as early as the graph can be sure.
+   virtual void LockUpdateStatus() = 0;
+   // The object is no longer active and has lost its edges. If it is read again, all of them are wanted.
+   virtual void ForgetEdges() = 0;
+   // Nothing refers to the object any more, and the graph is done with the helper. Never for a root, and not
+   // when the graph is destroyed.
+   virtual void Release() = 0;
+
+protected:
+   ~NodeHelper() {}
+};
+
+class NodeHelperFactory {
+public:
+   // The factory keeps the helper.
+   virtual NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) = 0;
+
+protected:
+   ~NodeHelperFactory() {}
+};
+
+// What must stay true:
+//
+// - The counts of nodes and edge sets, with the increases and decreases that wait, are what the active edges
+// give.
+// - A node's edges change at most once in a pass. An activation is *final* if it comes from a root along
+// edges
+//   that have had that turn; the view status that it gives stands for the pass.
+// - Only active nodes are read, and between passes only they have edges. So no cycle keeps itself alive.
+// - Nodes are removed last in a pass, when no other queue holds any.
+class Graph {
+public:
+   // Makes the helpers of the roots, and schedules their updates.
+   Graph(Rules* rules, NodeHelperFactory& factory);
+   Graph(const Graph&) = delete;
+
+   // One step; false when it has ended the pass.
+   bool DoNextUpdate();
+   // Nothing for an object that has no node, is not active or was read in this pass.
+   void ScheduleUpdate(const MoRef* object);
+
+   // A measure of its memory. Where a spec gives nodes a great many edge sets or edges, they count as
+   // several.
+   std::size_t GetNodeCount() const;
+
+private:
+   class Receiver;
+
+   struct ActivationIncrease {
+      Node* node;
+      const EdgeType* edgeType;  // of the edge that it comes along
+      bool isFinal;
+   };
+   struct ActivationDecrease {
+      Node* node;
+      const EdgeType* edgeType;
+   };
+
+   Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
+   void ActivateRoot(MoRef* object, bool isReported);
+   void ScheduleUpdate(Node& node);
+   void Update(Node& node);
+   void LockViewStatus(Node& node);
+
+   void IncreaseActivation(const ActivationIncrease& increase);
+   void IncActivation(EdgeSet& set, bool isFinal);
+   void DecreaseActivation(const ActivationDecrease& decrease);
+   void DecActivation(EdgeSet& set);
+   void DeactivateTargets(const EdgeSet& set);
+
+   Node* GetOrCreateTarget(MoRef* object);
+   void AddEdge(EdgeSet& set, Node& target);
+   void RemoveEdge(Edge* edge);
+   void ClearEdges(Node& node);
+   void SetEdges(EdgeSet& set, Any* value);
+   void SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value);
+
+   // The end of a pass, in this order.
+   void DecreaseActivations();
+   void ClearEdgeSetsForInactiveNodes();
+   void ResolveNodesInUpdate();
+   void RemoveUnreferencedNodes();
+
+   const Lumarin::Ref<Rules> _rules;
+   NodeHelperFactory& _factory;
+   IdSet<Node> _nodes;
+   std::size_t _partCount = 0;  // edge sets and edges
+
+   std::deque<ActivationIncrease> _activationIncreases;
+   std::deque<Node*> _updateQueue;
+   std::deque<ActivationDecrease> _activationDecreases;
+   std::vector<EdgeSet*> _doubtfulSets;  // lost an activation and have others left, perhaps only from a cycle
+   std::deque<Node*> _activationChecks;  // have become inactive
+   std::deque<Node*> _nodesInUpdate;     // their helpers were updated in this pass
+   std::deque<Node*> _refChecks;         // may have lost their last incoming edge
+};
+
+}  // namespace PropertyProviderGraph
+}  // namespace Tavor

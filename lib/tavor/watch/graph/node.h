@@ -1,0 +1,104 @@
+#pragma once
+
+// What a graph is made of; graph.h has the words. There is one of each for nearly every watched object, so
+// they are kept small.
+//
+// A node owns an edge set for each edge type of its type, and a set owns the edges that leave it. A set has
+// its edges whether it is active or not; only an active one passes activation on.
+
+#include <memory>
+
+#include <boost/range/iterator_range_core.hpp>
+
+#include "nodeType.h"
+
+namespace Tavor {
+namespace PropertyProviderGraph {
+
+class NodeHelper;
+struct EdgeSet;
+struct Node;
+
+// Stands in two lists, newest first: of the edges that leave its set, and of those that lead to its target.
+struct Edge {
+   struct Link {
+      Edge* next;
+      Edge** toThis;  // the head of the list, or `next` of the edge before
+   };
+
+   Edge(EdgeSet& from, Node& to);
+   // Takes it out of both lists. The destructor doesn't, so that a whole graph can go in any order.
+   void Unlink();
+
+   EdgeSet& from;
+   Node& to;
+   Link outgoing;
+   Link incoming;
+};
+
+struct EdgeSet {
+   EdgeSet() : searchMark(0), isActivatedByRoot(false), isFinal(false), isClearingOrphanCycle(false) {}
+   EdgeSet(const EdgeSet&) = delete;
+   ~EdgeSet();
+
+   const EdgeType* GetEdgeType() const;
+   // Null when there is none. It takes as long as the shorter of the two lists.
+   Edge* FindEdgeTo(const Node& target) const;
+
+   Node* node = nullptr;
+   Edge* first = nullptr;
+   unsigned activation = 0;
+   unsigned searchMark : 29;  // belongs to orphanCycles.cpp; 0 outside it
+   unsigned isActivatedByRoot : 1;
+   unsigned isFinal : 1;  // one of its activations is, in this pass
+   // Only a cycle holds it, and its targets were told; the activation that it has left is on its way back.
+   unsigned isClearingOrphanCycle : 1;
+};
+
+struct Node {
+   enum Flag {
+      F_ROOT = 0x1,
+      F_FIXED_VIEW = 0x2,  // a reported root, or of a type that is not reported
+      F_UPDATE_SCHEDULED = 0x4,
+      F_REF_CHECK_SCHEDULED = 0x8,
+      // For the rest of the pass:
+      F_IN_UPDATE = 0x10,
+      F_UPDATED = 0x20,
+      F_VIEW_STATUS_LOCKED = 0x40,
+      F_UPDATE_STATUS_LOCKED = 0x80,
+      // While the edges of one set are compared with a new value:
+      F_LINKED = 0x100,
+      F_LISTED = 0x200
+   };
+
+   Node(MoRef* object, const NodeType& type, NodeHelper& helper);
+
+   const std::string& GetId() const { return object->GetId(); }
+   boost::iterator_range<EdgeSet*> GetEdgeSets() const {
+      return {edgeSets.get(), edgeSets.get() + type.GetEdgeTypes().size()};
+   }
+   bool HasAny(unsigned wanted) const { return (flags & wanted) != 0; }
+   // False if it was set already.
+   bool Set(Flag flag) {
+      const bool isNew = !HasAny(flag);
+      flags |= flag;
+      return isNew;
+   }
+   void Clear(unsigned unwanted) { flags &= ~unwanted; }
+
+   const Lumarin::Ref<MoRef> object;
+   const NodeType& type;
+   NodeHelper& helper;
+   const std::unique_ptr<EdgeSet[]> edgeSets;
+   Edge* firstIncoming = nullptr;
+   unsigned activation = 0;  // 1 for a root, and 1 for each active edge that leads here
+   unsigned viewCount = 0;   // those of them that bring it into view
+   unsigned flags = 0;
+};
+
+inline const EdgeType* EdgeSet::GetEdgeType() const {
+   return node->type.GetEdgeTypes()[this - node->edgeSets.get()];
+}
+
+}  // namespace PropertyProviderGraph
+}  // namespace Tavor

@@ -1,0 +1,88 @@
+#pragma once
+
+// What the rules say of the objects of one managed type: which paths are reported, which are edges to other
+// objects, and which edge types start there. A path that is an edge and not reported is "edge-only".
+//
+// Once it is resolved it never changes, so journals may keep a pointer to its property set.
+
+#include <map>
+#include <utility>
+#include <vector>
+
+#include <boost/range/iterator_range_core.hpp>
+
+#include <tavor/managedType.h>
+#include <tavor/propertyProvider.h>
+
+#include "edgeType.h"
+
+namespace Tavor {
+namespace PropertyProviderGraph {
+
+class NodeType {
+public:
+   enum Flag {
+      F_REPORTED_PATHS = 0x1,
+      F_EDGE_PATHS = 0x2,
+      F_EDGE_ONLY_PATHS = 0x4,
+      F_NESTED_PATHS = 0x8,    // some path lies below another
+      F_REPORTED_TYPE = 0x10,  // a property spec names this type or a base of it
+      F_ALL_PROPERTIES = 0x20,
+      F_RESOLVED = 0x40,
+      F_RELEVANT = 0x80,  // reported or with edges; objects of other types enter a graph only as roots
+      F_OWN_PROPERTY_SPEC = 0x100
+   };
+
+   // An edge type that reaches an object, and the place of one that it activates there, among `GetEdgeTypes`.
+   typedef std::pair<const EdgeType*, unsigned> Activation;
+   typedef boost::iterator_range<std::vector<Activation>::const_iterator> Activations;
+
+   NodeType(ManagedObjectType* type, Version* version) : _type(type), _version(version) {}
+
+   ManagedObjectType* GetType() const { return _type; }
+   bool Has(Flag flag) const { return (_flags & flag) != 0; }
+   // Reported paths and edges alike.
+   const PropertySet& GetPropertySet() const { return _propertySet; }
+   // Its own, then those that it inherits.
+   const std::vector<const EdgeType*>& GetEdgeTypes() const { return _edgeTypes; }
+   Activations GetActivationsBy(const EdgeType* edgeType) const;
+
+   bool IsReported(const PropertyPath& path) const;
+   // With `keyedElement`, one item of an array of references counts like the array.
+   bool IsEdge(const PropertyPath& path, bool keyedElement) const;
+   bool IsEdgeOnly(const PropertyPath& path, bool keyedElement) const;
+
+   // While the rules are built:
+   void AddPropertySpec() { _flags |= F_REPORTED_TYPE | F_OWN_PROPERTY_SPEC; }
+   // Throws the InvalidProperty fault for a path that doesn't fit the type or the version, and for an edge
+   // that holds no references.
+   void AddPropertyPath(const PropertyPath& path, bool isEdge);
+   void SetIsAll();
+   void AddEdgeType(const EdgeType* edgeType) { _edgeTypes.push_back(edgeType); }
+   // The last step. `parent` is the resolved node type of the base type; null at the top.
+   void Resolve(const NodeType* parent);
+
+private:
+   enum PathFlag { F_PATH_REPORTED = 1, F_PATH_EDGE = 2 };
+
+   int GetPathFlags(const PropertyPath& path) const;
+   int GetArrayFlags(const PropertyPath& itemPath) const;
+   bool IsVisible(const PropertyPath& path) const;
+   bool HasPathBelow(const PropertyPath& path) const;
+   void Inherit(const NodeType& parent);
+   void Summarize();
+
+   ManagedObjectType* const _type;
+   Version* const _version;  // held by the rules
+   unsigned _flags = 0;
+   std::map<PropertyPath, int> _pathFlags;
+   PropertySet _propertySet;
+   std::vector<const EdgeType*> _edgeTypes;
+   std::vector<Activation> _activations;  // sorted
+};
+
+// Whether the path ends in a quoted key, as that of an item in an array of references does.
+bool EndsInStringKey(const PropertyPath& path);
+
+}  // namespace PropertyProviderGraph
+}  // namespace Tavor

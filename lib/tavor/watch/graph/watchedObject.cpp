@@ -1,0 +1,219 @@
+#include "watchedObject.h"
+
+#include <utility>
+
+#include <lumarin/panic.h>
+
+#include "entries.h"
+#include "updateChecker.h"
+
+using Lumarin::Ref;
+
+namespace Tavor {
+namespace PropertyProviderGraph {
+namespace {
+
+// How often an object may be replaced under our hands before it counts as missing.
+const int MAX_ATTEMPTS_TO_LISTEN = 4;
+
+VersionHistory::Status ToStatus(bool inView) {
+   return inView ? VersionHistory::IN_VIEW : VersionHistory::OUT_OF_VIEW;
+}
+
+}  // namespace
+
+// Both arrays are null when nothing has changed.
+struct WatchedObject::Answer {
+   long long version;
+   Ref<DataArray<Core::PropertyCollector::Change>> changes;
+   Ref<DataArray<MissingProperty>> missing;
+};
+
+WatchedObject::WatchedObject(UpdateChecker& checker, MoRef* object, const NodeType& nodeType, bool isRoot)
+   : _checker(checker), _object(object), _nodeType(&nodeType), _isRoot(isRoot) {}
+
+WatchedObject::~WatchedObject() {
+   StopListening();
+}
+
+void WatchedObject::Reuse(MoRef* object, const NodeType& nodeType) {
+   if (&nodeType != _nodeType)
+      StopListening();  // other properties are wanted now
+   _object = object;
+   _nodeType = &nodeType;
+   _isReleased = false;
+}
+
+Ref<PropertyProvider> WatchedObject::FindProvider() const {
+   Ref<PropertyProvider> provider;
+   try {
+      _checker._adapterServer->GetPropertyProvider(_object, provider);
+   } catch (const Lumarin::Exception&) {
+      return nullptr;
+   }
+   return provider;
+}
+
+// An object that leaves its server tells only those that are registered by then. So it has to be still there
+// after the registration, or nobody would hear of it, and nobody find it to unregister.
+Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
+   Ref<PropertyProvider> provider = FindProvider();
+   if (provider == _provider)
+      return provider;
+   _history.ForgetProviderVersions();
+   ForgetEdges();
+   for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
+      _hasListened = true;
+      provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
+      Ref<PropertyProvider> present = FindProvider();
+      if (present == provider) {
+         _provider = provider;
+         return provider;
+      }
+      provider->_UnregisterChangeListener(_checker._changeListener);
+      provider = std::move(present);
+   }
+   return nullptr;
+}
+
+// Also from an object that counts as missing: it may only have thrown an exception.
+void WatchedObject::StopListening() {
+   _provider = nullptr;
+   if (!std::exchange(_hasListened, false))
+      return;
+   try {
+      if (const Ref<PropertyProvider> provider = FindProvider())
+         provider->_UnregisterChangeListener(_checker._changeListener);
+   } catch (...) {
+      // There is nobody to tell, and nothing else to try.
+   }
+}
+
+// Edges are best followed item by item; only reported values need the client's consent to that.
+bool WatchedObject::IsPartial() const {
+   return _checker._partialUpdates || !_nodeType->Has(NodeType::F_REPORTED_PATHS);
+}
+
+const VersionHistory::VersionPair* WatchedObject::GetBaseVersionPair() const {
+   return _history.GetBaseVersionPair(_checker._baseVersion, _checker._newVersion,
+                                      _checker._versionHistorySize);
+}
+
+// The version of the object that the client has; 0 for one that comes into view.
+long long WatchedObject::GetClientVersion() const {
+   const VersionHistory::VersionPair* base = GetBaseVersionPair();
+   const bool isKnown =
+      base && base->status == VersionHistory::IN_VIEW && _history.GetLastStatus() == VersionHistory::IN_VIEW;
+   return isKnown ? base->providerVersion : 0;
+}
+
+WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since) const {
+   Answer answer = {since, nullptr, nullptr};
+   if (!_nodeType->GetPropertySet().empty())
+      answer.version =
+         provider._GetChanges(since, _nodeType->GetPropertySet(), _nodeType->Has(NodeType::F_NESTED_PATHS),
+                              IsPartial(), answer.changes, answer.missing);
+   LUMARIN_ASSERT(answer.version >= 0, "providerVers >= 0", "lib/tavor/propertyProviderGraph/UpdateChecker");
+   return answer;
+}
+
+void WatchedObject::UpdateEdges(const Answer& answer, UpdateReceiver& receiver) {
+   _edgeVersion = answer.version;
+   FollowEdges(answer.changes.Get(), *_nodeType, IsPartial(), receiver);
+   FollowEdges(answer.missing.Get(), *_nodeType, IsPartial(), receiver);
+}
+
+// False when the object is not there, or fails.
+bool WatchedObject::TryToRead(bool inView, UpdateReceiver* receiver) try {
+   const Ref<PropertyProvider> provider = FindProviderAndListen();
+   if (!provider)
+      return false;
+   const long long since = NeedsValues(inView) ? GetClientVersion() : _edgeVersion;
+   const bool asksTwice = receiver && since != _edgeVersion && _nodeType->Has(NodeType::F_EDGE_PATHS);
+   if (asksTwice)
+      UpdateEdges(Ask(*provider, _edgeVersion), *receiver);
+   const Answer answer = Ask(*provider, since);
+   if (receiver && !asksTwice)
+      UpdateEdges(answer, *receiver);
+
+   if (answer.changes || answer.missing)
+      _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
+   _isWhole = since == 0;
+   // Also if nothing has changed for this client: the history may have later states, from answers to others.
+   RecordIfChanged(ToStatus(inView), answer.version);
+   return true;
+} catch (const Lumarin::Exception&) {
+   return false;
+}
+
+void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
+   if (!receiver && (_isWhole || !NeedsValues(inView))) {
+      if (_history.GetLastStatus() != VersionHistory::MISSING)
+         RecordIfChanged(ToStatus(inView), _history.GetLastProviderVersion());
+      return;
+   }
+   _update = nullptr;
+   if (TryToRead(inView, receiver))
+      return;
+   _provider = nullptr;
+   RecordIfChanged(VersionHistory::MISSING, 0);
+   if (receiver)
+      receiver->ManagedObjectDeleted();
+}
+
+void WatchedObject::Record(VersionHistory::Status status, long long providerVersion) {
+   _checker.MoveToNewest(*this);
+   _history.Record(_checker._newVersion, status, providerVersion, _checker._versionHistorySize);
+}
+
+void WatchedObject::RecordIfChanged(VersionHistory::Status status, long long providerVersion) {
+   if (_history.IsEmpty() || status != _history.GetLastStatus() ||
+       providerVersion != _history.GetLastProviderVersion())
+      Record(status, providerVersion);
+}
+
+void WatchedObject::LockUpdateStatus() {
+   Ref<ObjectUpdate> update = std::move(_update);
+   _isWhole = false;
+   _isHistorical = false;
+   if (!_checker._result || _history.GetLastFilterVersion() <= _checker._baseVersion)
+      return;
+
+   const VersionHistory::VersionPair* base = GetBaseVersionPair();
+   const bool wasInView = base && base->status == VersionHistory::IN_VIEW;
+   if (_history.GetLastStatus() == VersionHistory::IN_VIEW) {
+      TellValues(std::move(update), wasInView);
+   } else if (_isRoot && _history.GetLastStatus() == VersionHistory::MISSING) {
+      if (!base || base->status != VersionHistory::MISSING)
+         _checker.AppendMissingObject(_object);
+   } else if (base ? wasInView : _history.MayHaveBeenInViewAt(_checker._baseVersion)) {
+      // Clients ignore it for an object that they don't know.
+      _checker.AppendObjectUpdate(new ObjectUpdate(ObjectUpdate::Kind::Leave, _object, nullptr, nullptr));
+   }
+}
+
+void WatchedObject::TellValues(Ref<ObjectUpdate> update, bool wasInView) {
+   if (!update && wasInView)
+      return;
+   if (!update)
+      update = new ObjectUpdate(ObjectUpdate::Kind::Enter, _object, nullptr, nullptr);
+   update->SetKind(wasInView ? ObjectUpdate::Kind::Modify : ObjectUpdate::Kind::Enter);
+   if (_nodeType->Has(NodeType::F_EDGE_ONLY_PATHS)) {
+      update->SetChangeSet(PruneEdgeOnly(update->GetChangeSet(), *_nodeType, IsPartial()));
+      update->SetMissingSet(PruneEdgeOnly(update->GetMissingSet(), *_nodeType, IsPartial()));
+   }
+   if (!wasInView || !update->GetChangeSet()->IsEmpty() || !update->GetMissingSet()->IsEmpty())
+      _checker.AppendObjectUpdate(update);
+}
+
+// It stays for the clients that may still hold it, and its time for that begins now.
+void WatchedObject::Release() {
+   _isReleased = true;
+   if (_history.IsEmpty())
+      _checker.Discard(*this);
+   else
+      Record(VersionHistory::MISSING, 0);
+}
+
+}  // namespace PropertyProviderGraph
+}  // namespace Tavor
