@@ -252,7 +252,8 @@ void Graph::SetEdges(EdgeSet& set, Any* value) {
 
 // The key of an item is the id of the object that it refers to.
 void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
-   if (!value) {
+   const Collection* unsetArray = dynamic_cast<Collection*>(value);  // where the path ended
+   if (!value || (unsetArray && unsetArray->IsEmpty())) {
       const Node* target = _nodes.Find(itemPath.GetStringKey(itemPath.LastPos()));
       if (Edge* edge = target ? set.FindEdgeTo(*target) : nullptr)
          RemoveEdge(edge);

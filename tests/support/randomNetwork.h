@@ -1,0 +1,238 @@
+#pragma once
+
+// Random changes of a few devices, and random filters to watch them with. The same seed gives the same ones.
+
+#include <algorithm>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "filterSpecs.h"
+#include "servedNetwork.h"
+
+namespace Test {
+
+// One thread uses it; several of them may stir one network.
+class RandomNetwork {
+public:
+   RandomNetwork(TestNetwork& network, unsigned seed) : _network(network), _random(seed) {}
+
+   // Serves six devices and two tasks, some of them deferred, with random values.
+   void Populate() {
+      for (const std::string& id : DEVICES)
+         _network.Serve(_network.Make(id, TypeOf(id), Chance(.25)));
+      for (const std::string& id : TASKS)
+         _network.Serve(_network.Make(id, TypeOf(id), Chance(.25)));
+      for (int i = Below(40); i > 0; i--)
+         Change();
+   }
+
+   // Changes a property of an object other than `locked`.
+   void Change(NetworkObject* locked = nullptr) {
+      const Ref<NetworkObject> object = _network.Find(PickObject());
+      if (object && object != locked)
+         ChangeProperty(object);
+   }
+
+   // Puts another object in the place of one, and gives the old one.
+   Ref<NetworkObject> Replace() {
+      const std::string& id = PickObject();
+      const Ref<NetworkObject> successor = _network.Make(id, TypeOf(id), Chance(.25));
+      for (int i = Below(4); i > 0; i--)
+         ChangeProperty(successor);
+      const std::lock_guard<std::recursive_mutex> lock(_network.registration);
+      const Ref<NetworkObject> old = _network.Find(id);
+      if (old)
+         _network.Serve(successor);
+      return old;
+   }
+
+   // For good; references to it stay.
+   void Remove() { _network.Remove(PickObject()); }
+
+   // Trees, loops, traversals that call each other, skipped steps, and all of it at once.
+   Ref<FilterSpec> MakeSpec() {
+      Lumarin::RefVector<PropertySpec> reports;
+      if (Chance(.9))
+         reports.push_back(Chance(.1) ? ReportAll(DEVICE) : Report(DEVICE, PickSome(DEVICE_PATHS, 4)));
+      if (Chance(.3))
+         reports.push_back(Report(SWITCH, PickSome({"firmware", "stack", "members"}, 2)));
+      if (Chance(.5))
+         reports.push_back(Report(TASK, PickSome({"progress", "target"}, 2)));
+      Lumarin::RefVector<ObjectSpec> roots;
+      for (int i = Chance(.7) ? 1 : 2 + Below(2); i > 0; i--)
+         roots.push_back(MakeRoot());
+      return Spec(reports, roots);
+   }
+
+   bool Chance(double probability) { return _random() < probability * _random.max(); }
+   int Below(std::size_t count) { return static_cast<int>(_random() % count); }
+
+private:
+   typedef std::vector<std::string> Texts;
+
+   static constexpr const char* DEVICE = "network.Device";
+   static constexpr const char* SWITCH = "network.Switch";
+   static constexpr const char* TASK = "network.Task";
+   static inline const Texts DEVICES = {"d1", "d10", "d2", "d\"].3\\", "s1", "s2"};
+   static inline const Texts TASKS = {"t1", "t2"};
+   static inline const Texts DEVICE_PATHS = {"name",
+                                             "name",
+                                             "members",
+                                             "members",
+                                             "members2",
+                                             "members[\"d1\"]",
+                                             "uplink",
+                                             "config",
+                                             "config",
+                                             "config.location",
+                                             "config.backups",
+                                             "config.ports",
+                                             "config.ports[\"a\"]",
+                                             "config.ports[\"b\"].speed",
+                                             "config.vlans[1].label",
+                                             "channels",
+                                             "tags",
+                                             "extra",
+                                             "console"};
+   // With the type that has them.
+   static inline const std::vector<std::pair<const char*, const char*>> EDGES = {
+      {DEVICE, "members"},
+      {DEVICE, "members"},
+      {DEVICE, "members"},
+      {DEVICE, "uplink"},
+      {DEVICE, "uplink"},
+      {DEVICE, "spare"},
+      {DEVICE, "task"},
+      {TASK, "target"},
+      {SWITCH, "stack"},
+      {SWITCH, "members"},
+      {DEVICE, "members[\"d2\"]"},
+      {DEVICE, "config.backups"},
+      {DEVICE, "config.ports[\"a\"].peer"}};
+
+   static Tavor::ManagedObjectType* TypeOf(const std::string& id) {
+      return id[0] == 't'   ? Tavor::GetMoType<Network::Task>()
+             : id[0] == 's' ? Tavor::GetMoType<Network::Switch>()
+                            : Tavor::GetMoType<Network::Device>();
+   }
+   static Ref<MoRef> To(const std::string& id) { return new MoRef(TypeOf(id), id); }
+
+   template<class T>
+   const T& Pick(const std::vector<T>& choices) {
+      return choices[Below(choices.size())];
+   }
+   const std::string& PickObject() { return Pick(Chance(.9) ? DEVICES : TASKS); }
+   // None twice.
+   Texts PickSome(Texts choices, int most) {
+      Texts picked;
+      for (int i = Below(most + 1); i > 0 && !choices.empty(); i--) {
+         picked.push_back(Pick(choices));
+         choices.erase(std::remove(choices.begin(), choices.end(), picked.back()), choices.end());
+      }
+      return picked;
+   }
+   Ref<MoRef> MaybeTo(const Texts& ids) { return Chance(.2) ? nullptr : To(Pick(ids)); }
+
+   Ref<Tavor::DataArray<MoRef>> MakeDevices() {
+      const Ref<Tavor::DataArray<MoRef>> devices = new Tavor::DataArray<MoRef>;
+      for (const std::string& id : PickSome(DEVICES, 3))
+         devices->Append(To(id));
+      return devices;
+   }
+
+   Ref<Tavor::DataArray<Network::Port>> MakePorts() {
+      const Ref<Tavor::DataArray<Network::Port>> ports = new Tavor::DataArray<Network::Port>;
+      for (const std::string& key : PickSome({"a", "a", "b", "a\".b["}, 3)) {
+         const int speed = Below(2);
+         ports->Append(new Network::Port(key, speed, MaybeTo(DEVICES)));
+      }
+      return ports;
+   }
+
+   Ref<Any> MakeConfig() {
+      const Ref<Network::Config> config = new Network::Config;
+      if (Chance(.7))
+         config->SetLocation(Pick<std::string>({"hall", "roof"}));
+      config->SetBackups(MakeDevices());
+      config->SetPorts(MakePorts());
+      for (const std::string& key : PickSome({"1", "10", "-1"}, 2))
+         config->GetVlans()->Append(new Network::Vlan(std::stoi(key), Pick<std::string>({"voice", "data"})));
+      return config;
+   }
+
+   Ref<Any> MakeValue(const std::string& property) {
+      if (property == "members" || property == "stack")
+         return MakeDevices();
+      if (property == "uplink" || property == "spare" || property == "target")
+         return To(Pick(DEVICES));
+      if (property == "task")
+         return To(Pick(TASKS));
+      if (property == "config")
+         return MakeConfig();
+      if (property == "console")
+         return new Network::Port(Pick<std::string>({"a", "b"}), 1, nullptr);
+      if (property == "extra")
+         return MakeValue(Pick<std::string>({"name", "config", "members", "tags"}));
+      if (property == "members2" || property == "progress")
+         return Number(Below(3));
+      if (property == "channels") {
+         const Ref<Tavor::Array<int>> channels = new Tavor::Array<int>;
+         for (const std::string& channel : PickSome({"1", "6", "11"}, 3))
+            channels->Append(std::stoi(channel));
+         return channels;
+      }
+      if (property == "tags") {
+         const Ref<Tavor::Array<std::string>> tags = new Tavor::Array<std::string>;
+         for (const std::string& tag : PickSome({"", "new", "o\"d\\d]"}, 3))
+            tags->Append(tag);
+         return tags;
+      }
+      return Text(Pick<std::string>({"x", "y", "z"}));
+   }
+
+   void ChangeProperty(NetworkObject* object) {
+      static const Texts OF_TASKS = {"progress", "target"};
+      static const Texts OF_SWITCHES = {"firmware", "stack"};
+      static const Texts OF_DEVICES = {"name",     "name",   "members",  "members", "members", "members",
+                                       "members2", "uplink", "uplink",   "spare",   "task",    "config",
+                                       "config",   "config", "channels", "tags",    "extra",   "console"};
+      const char kind = object->_GetRef()->GetId()[0];
+      const std::string& property = Pick(kind == 't'                 ? OF_TASKS
+                                         : kind == 's' && Chance(.2) ? OF_SWITCHES
+                                                                     : OF_DEVICES);
+      if (Chance(.02))
+         object->Set(property, Ref<Any>(new Tavor::Fault::SecurityError));
+      else if (Chance(.08))
+         object->Set(property, nullptr);
+      else if (Chance(.1))
+         object->Assign(property, MakeValue(property));
+      else
+         object->Set(property, MakeValue(property));
+   }
+
+   // Each traversal stands in the root's selections or in an earlier one's, and any may name any.
+   Ref<ObjectSpec> MakeRoot() {
+      const Ref<MoRef> object = To(Pick(DEVICES));
+      const Ref<ObjectSpec> root = From(object, {}, Chance(.25));
+      std::vector<Tavor::DataArray<SelectionSpec>*> places = {root->GetSelectSet()};
+      const int count = 1 + Below(4);
+      for (int i = 0; i < count; i++) {
+         const auto& [type, path] = Pick(EDGES);
+         const Ref<SelectionSpec> traversal = Follow(std::to_string(i), type, path, {}, Chance(.25));
+         Pick(places)->Append(traversal);
+         places.push_back(Lumarin::NarrowToType<TraversalSpec>(traversal)->GetSelectSet());
+      }
+      const double density = Pick<double>({0, .3, .3, .6, 1});
+      for (Tavor::DataArray<SelectionSpec>* place : places)
+         for (int i = 0; i < count; i++)
+            if (Chance(density))
+               place->Append(Named(std::to_string(i)));
+      return root;
+   }
+
+   TestNetwork& _network;
+   std::mt19937 _random;
+};
+
+}  // namespace Test

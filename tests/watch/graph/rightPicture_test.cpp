@@ -1,0 +1,311 @@
+// The right picture, always: a client that knows nothing but updates holds what the server holds whenever all
+// is quiet. Longer runs, by hand:
+//
+//    PICTURE_RUNS=50000 PICTURE_SEED=1 watch_graph_tests --gtest_filter='*/RightPicture.*'
+//    PICTURE_SECONDS=60 watch_graph_tests --gtest_filter='RightPictureWithThreads.*'
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <deque>
+#include <optional>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "hookedServer.h"
+#include "support/picture.h"
+#include "support/plainFilter.h"
+#include "support/randomNetwork.h"
+#include "tavor/watch/settings.h"
+
+namespace Test {
+namespace {
+
+int GetOption(const char* name, int standard) {
+   const char* text = std::getenv(name);
+   return text ? std::atoi(text) : standard;
+}
+
+struct Situation {
+   const char* name;
+   double lost;      // answers
+   double busy;      // reads during which something changes
+   double replaced;  // changes that replace an object
+   bool isCutShort;
+   int filters;
+   int clients;
+   unsigned history;
+   Tavor::PropertyJournalSetting limits;
+};
+
+const Situation SITUATIONS[] = {
+   {"Calm", 0, 0, 0, false, 1, 1, 10, {}},
+   {"LostAnswers", .3, .2, 0, false, 1, 1, 10, {}},
+   {"ReplacedObjects", 0, .2, .06, false, 2, 2, 10, {}},
+   {"AnswersCutShort", .2, .2, .06, true, 2, 1, 10, {}},
+   {"SharedChecker", .2, .2, .06, true, 1, 3, 10, {}},
+   {"SmallLimits", .2, .1, .06, false, 1, 2, 3, {12, 6, 3}},
+   {"TinyLimits", .3, .1, .06, true, 2, 2, 2, {8, 4, 2}},
+   {"ShortEntries", .3, 0, 0, false, 1, 1, 10, {8192, 1024, 2}},
+};
+
+// `part` counts the answers that were cut short; it is 0 for a complete one.
+struct Position {
+   long long version = 0;
+   int part = 0;
+
+   bool operator==(const Position& other) const { return version == other.version && part == other.part; }
+};
+
+struct Answer {
+   Position position;
+   std::map<PlainFilter*, Ref<FilterUpdate>> updates;  // no empty ones
+};
+
+// Numbers the answers of several filters as the property collector does.
+class Numbering {
+public:
+   // Nothing when the client has to begin anew. With `onlyTriggered`, filters that were told nothing rest.
+   std::optional<Answer> Ask(const Position& from, int most, bool onlyTriggered) {
+      if (!from.part || !(from == _open)) {
+         Abandon();
+         if (from.part || !Begin(from.version, onlyTriggered))
+            return {};
+      }
+      Answer answer;
+      for (; !_waiting.empty(); _waiting.pop_front()) {
+         PlainFilter* filter = _waiting.front();
+         const Ref<FilterUpdate> update = filter->Compute(from.version, _version, most);
+         _isVersionUsed = _isVersionUsed || filter->hasRecorded;
+         if (!update->GetObjectSet()->IsEmpty() || !update->GetMissingSet()->IsEmpty())
+            answer.updates[filter] = update;
+         if (filter->checker->HasOverflowedUpdates()) {
+            answer.position = _open = {from.version, ++_parts};
+            return answer;
+         }
+      }
+      _open = {};
+      _version -= !_isVersionUsed;
+      answer.position = {_version, 0};
+      return answer;
+   }
+
+   std::deque<PlainFilter> filters;
+
+private:
+   void Abandon() {
+      if (!_waiting.empty())
+         _waiting.front()->checker->FlushUpdates();
+      _waiting.clear();
+      _open = {};
+   }
+
+   bool Begin(long long base, bool onlyTriggered) {
+      for (PlainFilter& filter : filters)
+         if (filter.checker && !filter.checker->CanAnswerFrom(base))
+            return false;
+      for (PlainFilter& filter : filters)
+         if (!onlyTriggered || filter.IsTriggered())
+            _waiting.push_back(&filter);
+      _version++;
+      _isVersionUsed = false;
+      return true;
+   }
+
+   long long _version = 0;
+   bool _isVersionUsed = false;
+   int _parts = 0;
+   Position _open;
+   std::deque<PlainFilter*> _waiting;
+};
+
+struct Client {
+   Position position;
+   std::map<PlainFilter*, Picture> pictures;
+};
+
+// A network, its filters and their clients.
+class Trial {
+public:
+   Trial(const Situation& situation, unsigned seed)
+      : random(network, seed), _situation(situation), _clients(situation.clients) {
+      Tavor::GetPropertyJournalSetting() = situation.limits;
+      random.Populate();
+      for (int i = 0; i < situation.filters; i++) {
+         _specs.push_back(random.MakeSpec());
+         _numbering.filters.emplace_back(_server, Compile(_specs.back()), random.Chance(.6),
+                                         situation.history);
+      }
+   }
+   ~Trial() { Tavor::GetPropertyJournalSetting() = {}; }
+
+   // Old objects are kept, or a successor would get the address of one in some runs of a seed and not in
+   // others.
+   void Change(RandomNetwork& by, NetworkObject* locked = nullptr) {
+      if (!by.Chance(_situation.replaced))
+         return by.Change(locked);
+      if (mayRemove && by.Chance(.05))
+         return by.Remove();
+      const Ref<NetworkObject> old = by.Replace();
+      const std::lock_guard<std::recursive_mutex> lock(network.registration);
+      _replaced.push_back(old);
+   }
+
+   // Objects change in the middle of computations: while one is read, and between look-up and registration.
+   void SetBusy(bool isBusy) {
+      const double chance = isBusy ? _situation.busy : 0;
+      network.onRead = [this, chance](NetworkObject* locked) {
+         if (random.Chance(chance / 3))
+            Change(random, locked);
+      };
+      _server->afterLookup = [this, chance](const std::string&) {
+         if (random.Chance(chance / 3))
+            Change(random);
+      };
+   }
+
+   // Some client asks, or waits for a while.
+   void LetAClientAsk() {
+      Client& client = _clients[random.Below(_clients.size())];
+      if (client.position.part || !random.Chance(.4)) {
+         Ask(client, _situation.isCutShort ? 1 + random.Below(3) : -1, _situation.lost);
+         return;
+      }
+      const Position known = client.position;
+      bool isWaiting = Ask(client);
+      for (int i = 0; i < 6 && isWaiting && client.position == known; i++) {
+         Change(random);
+         isWaiting = Ask(client, -1, 0, true);
+      }
+   }
+
+   // While nothing changes. The first answer may end a computation that began before.
+   void CheckPictures() {
+      std::vector<Picture> truths;
+      for (FilterSpec* spec : _specs) {
+         truths.push_back(GetTruePicture(network, spec));
+         ASSERT_EQ(Retrieve(spec).objects, truths.back().objects) << Describe(spec);
+      }
+      for (Client& client : _clients) {
+         const bool wasCutShort = client.position.part != 0;
+         while (!Ask(client)) {
+         }
+         ASSERT_TRUE(!wasCutShort || Ask(client));
+         for (std::size_t i = 0; i < _specs.size(); i++)
+            ASSERT_EQ(client.pictures[&_numbering.filters[i]].objects, truths[i].objects)
+               << Describe(_specs[i]);
+      }
+   }
+
+   void CheckThatNoListenerStays() {
+      for (PlainFilter& filter : _numbering.filters) {
+         filter.checker = nullptr;
+         EXPECT_EQ(filter.CountRegistrations(), 0);
+      }
+   }
+
+   TestNetwork network;
+   RandomNetwork random;
+   bool mayRemove = true;
+
+private:
+   static std::string Describe(FilterSpec* spec) { return Tavor::FormatObject(spec, Tavor::F_NO_TYPE_NAMES); }
+
+   // Whether the client got a complete answer.
+   bool Ask(Client& client, int most = -1, double lost = 0, bool onlyTriggered = false) {
+      const CallerScope caller;
+      const std::optional<Answer> answer = _numbering.Ask(client.position, most, onlyTriggered);
+      if (!answer)
+         client = {};
+      if (!answer || random.Chance(lost))
+         return false;
+      for (const auto& [filter, update] : answer->updates)
+         client.pictures[filter].Apply(update);
+      if (!answer->updates.empty() || client.position.part)
+         client.position = answer->position;
+      return !answer->position.part;
+   }
+
+   Picture Retrieve(FilterSpec* spec) {
+      const CallerScope caller;
+      const Ref<ContentsRetriever> retriever = new ContentsRetriever(_server, Compile(spec), random.Below(4));
+      Picture picture;
+      Ref<Page> page;
+      for (bool isLast = false; !isLast; picture.Apply(page))
+         isLast = retriever->GetContents(page);
+      return picture;
+   }
+
+   const Situation& _situation;
+   const Ref<HookedServer> _server = new HookedServer(network);
+   Lumarin::RefVector<FilterSpec> _specs;
+   Numbering _numbering;
+   std::vector<Client> _clients;
+   Lumarin::RefVector<NetworkObject> _replaced;  // guarded by the network's `registration`
+};
+
+void RunTrial(const Situation& situation, unsigned seed) {
+   Trial trial(situation, seed);
+   for (int round = 1; round <= 40 && !testing::Test::HasFailure(); round++) {
+      trial.SetBusy(true);
+      for (int i = trial.random.Below(6); i > 0; i--)
+         trial.Change(trial.random);
+      trial.LetAClientAsk();
+      trial.SetBusy(false);
+      if (round % 8 == 0)
+         trial.CheckPictures();
+   }
+   trial.CheckThatNoListenerStays();
+}
+
+class RightPicture : public testing::TestWithParam<Situation> {};
+
+TEST_P(RightPicture, Always) {
+   const int first = GetOption("PICTURE_SEED", 0);
+   for (int seed = first; seed < first + GetOption("PICTURE_RUNS", 25) && !HasFailure(); seed++) {
+      SCOPED_TRACE("PICTURE_SEED=" + std::to_string(seed));
+      EXPECT_NO_THROW(RunTrial(GetParam(), seed));
+   }
+}
+
+INSTANTIATE_TEST_SUITE_P(, RightPicture, testing::ValuesIn(SITUATIONS),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+// Four threads change objects as long as clients ask; then all is quiet.
+void Stir(Trial& trial, unsigned seed) {
+   std::atomic<int> writing(4);
+   std::vector<std::thread> writers;
+   for (unsigned i = 0; i < 4; i++) {
+      writers.emplace_back([&trial, &writing, seed = 4 * seed + i] {
+         RandomNetwork random(trial.network, seed);
+         for (int change = 0; change < 100; change++) {
+            trial.Change(random);
+            std::this_thread::sleep_for(std::chrono::microseconds(random.Below(200)));
+         }
+         writing--;
+      });
+   }
+   while (writing > 0)
+      EXPECT_NO_THROW(trial.LetAClientAsk());
+   for (std::thread& writer : writers)
+      writer.join();
+}
+
+TEST(RightPictureWithThreads, Always) {
+   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(GetOption("PICTURE_SECONDS", 1));
+   unsigned seed = 0;
+   do {
+      Trial trial(SITUATIONS[seed % std::size(SITUATIONS)], seed);
+      trial.mayRemove = false;  // with so many changes, soon none would be left
+      for (int round = 0; round < 3; round++) {
+         Stir(trial, 3 * seed + round);
+         trial.CheckPictures();
+      }
+      trial.CheckThatNoListenerStays();
+      seed++;
+   } while (std::chrono::steady_clock::now() < end && !HasFailure());
+}
+
+}  // namespace
+}  // namespace Test
