@@ -4,6 +4,7 @@
 #include <qadel/core/faults.h>
 #include <qadel/core/propertyCollector.h>
 #include <qadel/reflect/types.h>
+#include <tavor/managedObjectImpl.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 
@@ -82,10 +83,8 @@ TEST(Catalogues, MethodObjectsStandInTheOrderOfTheirIndexes) {
    EXPECT_EQ(waitForUpdatesEx->GetResult()->GetVersion()->GetName(), "qadel.query.version.version1");
 }
 
-class Executer : public virtual Reflect::ManagedMethodExecuter, public Lumarin::ObjectImpl {
+class Executer : public virtual Reflect::ManagedMethodExecuter, public ManagedObjectImpl {
 public:
-   MoRef* _GetRef() override { return nullptr; }
-   void _Unregistered() override {}
    void ExecuteSoap(const std::string&, const std::string&, const std::string&, DataArray<SoapArgument>*,
                     Ref<SoapResult>&) override {
       ADD_FAILURE();

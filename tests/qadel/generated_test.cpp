@@ -6,6 +6,7 @@
 #include <shop.h>
 #include <tavor/diff.h>
 #include <tavor/field.h>
+#include <tavor/managedObjectImpl.h>
 #include <tavor/version.h>
 
 namespace Shop {
@@ -212,10 +213,8 @@ TEST(GeneratedFault, IsCaughtAsWhatItIsAndAsItsBases) {
 }
 
 // A served counter that notes how it was called.
-class ServedCounter : public virtual CashCounter, public Lumarin::ObjectImpl {
+class ServedCounter : public virtual CashCounter, public Tavor::ManagedObjectImpl {
 public:
-   MoRef* _GetRef() override { return nullptr; }
-   void _Unregistered() override {}
    int GetLength() override { return 3; }
    std::string Ask(const std::string& question, const Optional<Color>& color, Array<int>* numbers) override {
       return question + (color.IsSet() ? color.Get() == Color::Red ? " red" : " green" : " any") +

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <account.h>
+#include <tavor/managedObjectImpl.h>
 #include <tavor/soapAdapter.h>
 #include <tavor/soapSerialize.h>
 #include "../platform/lumarin/tests/raw_client.h"
@@ -27,10 +28,9 @@ std::string GetSubject(const Quillet::SamlToken& token) {
    return Lumarin::NarrowToType<Lumarin::Xml::TextNode>(name->GetFirstChild())->GetText();
 }
 
-class ServedAccount : public virtual Account, public Lumarin::ObjectImpl {
+class ServedAccount : public virtual Account, public Tavor::ManagedObjectImpl {
 public:
-   Tavor::MoRef* _GetRef() override { return _reference; }
-   void _Unregistered() override {}
+   ServedAccount() : ManagedObjectImpl("a") {}
 
    std::string Greet(const std::string& greeting) override {
       Lumarin::RefList<const Lumarin::Crypto::Certificate> trusted;
@@ -39,9 +39,6 @@ public:
       bool isKnown = Tavor::GetCurrentActivation()->FindSamlToken(trusted, token);
       return greeting + " " + (isKnown ? GetSubject(*token) : "nobody");
    }
-
-private:
-   const Ref<Tavor::MoRef> _reference{new Tavor::MoRef(Tavor::GetMoType<Account>(), "a")};
 };
 
 class IssuedToken : public Quillet::SamlToken {

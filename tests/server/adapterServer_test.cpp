@@ -221,7 +221,15 @@ TEST_F(ServerTest, FindsPropertyProviders) {
    const auto makeRef = [](Tavor::ManagedObjectType* type, const std::string& id) {
       return Ref<Tavor::MoRef>(new Tavor::MoRef(type, id));
    };
-   EXPECT_THROW(_server->GetPropertyProvider(_desk->_GetRef(), provider), Lumarin::TypeMismatchException);
+   _server->GetPropertyProvider(_desk->_GetRef(), provider);
+   EXPECT_EQ(provider, _desk);
+
+   Ref<Tavor::Stub> withoutProperties;
+   Tavor::GetMoType<Depot::Desk>()->CreateStub("remote", nullptr, withoutProperties);
+   _server->RegisterManagedObject(withoutProperties);
+   EXPECT_THROW(_server->GetPropertyProvider(withoutProperties->_GetRef(), provider),
+                Lumarin::TypeMismatchException);
+   _server->UnregisterManagedObject(withoutProperties);
    EXPECT_THROW(_server->GetPropertyProvider(makeRef(Tavor::GetMoType<Depot::Desk>(), "shelf"), provider),
                 Lumarin::NotFoundException);
    try {

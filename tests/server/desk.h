@@ -3,16 +3,18 @@
 #include <functional>
 
 #include <depot.h>
+#include <tavor/managedObjectImpl.h>
 #include <tavor/server.h>
 
 // The object "desk". `run` does what the test sets.
-class Desk : public virtual Depot::Desk, public Lumarin::ObjectImpl {
+class Desk : public virtual Depot::Desk, public Tavor::ManagedObjectImpl {
 public:
-   explicit Desk(const std::string& id = "desk")
-      : _ref(new Tavor::MoRef(Tavor::GetMoType<Depot::Desk>(), id)) {}
+   explicit Desk(const std::string& id = "desk") : ManagedObjectImpl(id) {}
 
-   Tavor::MoRef* _GetRef() override { return _ref; }
-   void _Unregistered() override { wasUnregistered = true; }
+   void _Unregistered() override {
+      wasUnregistered = true;
+      ManagedObjectImpl::_Unregistered();
+   }
 
    std::string GetName() override { return "front desk"; }
    std::string Echo(const std::string& text) override { return text; }
@@ -30,7 +32,4 @@ public:
 
    std::function<void()> run = [] {};
    bool wasUnregistered = false;
-
-private:
-   const Lumarin::Ref<Tavor::MoRef> _ref;
 };

@@ -7,7 +7,7 @@
 #include <lumarin/exception.h>
 
 #include <tavor/fault.h>
-#include <tavor/managedObject.h>
+#include <tavor/managedObjectImpl.h>
 #include <tavor/managedType.h>
 #include <tavor/typeImpl.h>
 #include <tavor/version.h>
@@ -177,10 +177,8 @@ TEST_F(ManagedTypeTest, WritablePropertiesAreRefused) {
 }
 
 TEST_F(ManagedTypeTest, AServedObjectSeesItsCalls) {
-   struct Served : virtual InvokeMixin, Lumarin::ObjectImpl {
+   struct Served : ManagedObjectImpl {
       Type* _GetType() override { return machine; }
-      MoRef* _GetRef() override { return nullptr; }
-      void _Unregistered() override {}
       void _Invoke(ManagedMethod* method, Lumarin::RefVector<Any>& args, Lumarin::Ref<Any>& result) override {
          seen = method->GetName();
          InvokeMixin::_Invoke(method, args, result);

@@ -1,0 +1,366 @@
+// A client that knows nothing but the changes of one object must hold what the object holds.
+//
+// TAVOR_PICTURE_RUNS in the environment asks for a longer search.
+
+#include <cstdlib>
+#include <random>
+#include <thread>
+
+#include <tavor/printValue.h>
+#include "rackFixture.h"
+
+namespace Test {
+namespace {
+
+using Lumarin::NarrowToType;
+
+// Values taken apart: a word for each path that has a value. An array has no word, only its items have.
+typedef std::map<std::string, std::string> Picture;
+
+bool IsAtOrBelow(const std::string& path, const std::string& top) {
+   return PropertyPath(path).IsPrefix(top);
+}
+
+Ref<Any> GetField(Any* object, const std::string& name) {
+   Ref<Any> value;
+   DataObject* data = NarrowToType<DataObject>(object);
+   if (DataProperty* field = data->_GetDataType()->GetProperty(name))
+      field->GetAny(data, value);
+   return value;
+}
+
+Lumarin::RefVector<Any> GetItems(Any* array) {
+   Lumarin::RefVector<Any> items;
+   for (int i = 0; array && i < NarrowToType<Collection>(array)->GetLength(); i++)
+      if (auto numbers = dynamic_cast<Array<int>*>(array))
+         items.push_back(new Primitive<int>(numbers->GetAt(i)));
+      else if (auto texts = dynamic_cast<Array<std::string>*>(array))
+         items.push_back(Text(texts->GetAt(i)));
+      else
+         items.push_back(NarrowToType<DataArrayBase>(array)->GetAt(i));
+   return items;
+}
+
+std::string GetItemPath(const std::string& array, Any* item, int index) {
+   const Ref<Any> key = dynamic_cast<DataObject*>(item) ? GetField(item, "key") : Ref<Any>(item);
+   if (!key)
+      return array + "[#" + std::to_string(index) + "]";
+   CheckedPropertyPath path("[]");
+   auto number = dynamic_cast<Primitive<int>*>(key.Get());
+   return array + PropertyPath(number ? path[number->GetValue()] : path[Brief(key)]);
+}
+
+void Paint(Any* value, const std::string& path, bool isLink, Picture& picture) {
+   if (dynamic_cast<Collection*>(value)) {
+      int index = 0;
+      for (Any* item : GetItems(value))
+         Paint(item, GetItemPath(path, item, index++), isLink, picture);
+      return;
+   }
+   if (value)
+      picture[path] = Brief(isLink ? GetField(value, "key").Get() : value);
+   DataObject* object = dynamic_cast<DataObject*>(value);
+   if (object && !isLink)
+      for (DataProperty* field : object->_GetDataType()->GetProperties())
+         Paint(GetField(object, field->GetName()), path + "." + field->GetName(), field->IsLink(), picture);
+}
+
+// What the rack holds at and below a path.
+Picture GetTruth(ServedRack* rack, const PropertyPath& path) {
+   const std::string name = path.GetIdentifier(0);
+   Picture whole, part;
+   Paint(rack->values[name], name, false, whole);
+   if (path == "disk.length" && rack->values[name])
+      whole[path] = std::to_string(whole.size());
+   for (const auto& word : whole)
+      if (IsAtOrBelow(word.first, path))
+         part.insert(word);
+   return part;
+}
+
+// Random changes of a rack, from so few keys and values that they often undo each other.
+class Mechanic {
+public:
+   explicit Mechanic(unsigned seed) : _random(seed) {}
+
+   int Pick(int count) { return static_cast<int>(_random() % count); }
+
+   void Work(ServedRack* rack) {
+      ScopedWriteLock lock(rack);
+      for (int count = 1 + Pick(3); count > 0; count--) {
+         static const char* const NAMES[] = {"firmware", "setup",   "setup", "disk",
+                                             "disk2",    "devices", "ports", "anything"};
+         const std::string name = NAMES[Pick(std::size(NAMES))];
+         if (name == "disk" && Pick(8))
+            ToggleDisk(rack);
+         else
+            rack->Set(name, Vary(rack->values[name], GetMoType<Rack>()->GetProperty(name), 3));
+      }
+   }
+
+private:
+   void ToggleDisk(ServedRack* rack) {
+      const int number = Pick(3);
+      const Ref<Array<int>> disk = new Array<int>();
+      const Lumarin::RefVector<Any> old = GetItems(rack->values["disk"]);
+      for (Any* item : old)
+         if (Unbox<int>(item) != number)
+            disk->Append(Unbox<int>(item));
+      const bool adds = disk->GetLength() == static_cast<int>(old.size());
+      if (adds)
+         disk->Append(number);
+      const CheckedPropertyPath path = CheckedPropertyPath("disk[]")[number];
+      if (!std::exchange(rack->values["disk"], disk))
+         rack->_RecordAssign(CheckedPropertyPath("disk"));
+      else if (adds)
+         rack->_RecordAdd(path);
+      else
+         rack->_RecordRemove(path);
+   }
+
+   // A new value for the field; mostly much like the old one, which may be null.
+   Ref<Any> Vary(Any* old, DataField* field, int depth) {
+      if (field->IsOptional() && (depth == 0 || !Pick(10)))
+         return nullptr;
+      Type* type = field->GetType();
+      if (type->GetKind() == Type::KIND_ANY) {
+         Type* const types[] = {GetType<int>(), GetType<Port>(), GetType<Port>()->GetArrayType(),
+                                GetType<MoRef>()->GetArrayType()};
+         type = old && Pick(5) ? old->_GetType() : types[Pick(4)];
+      }
+      if (old && type->GetKind() == Type::KIND_ARRAY && old->_GetType() != type)
+         old = nullptr;
+      if (auto arrayType = dynamic_cast<ArrayType*>(type))
+         return VaryArray(old, arrayType, depth);
+      return MakeItem(old, type, Pick(3), depth);
+   }
+
+   Ref<Any> VaryArray(Any* old, ArrayType* type, int depth) {
+      Ref<Any> array;
+      type->CreateInstance(array);
+      for (int key = 0; key < KEYS; key++) {
+         Ref<Any> item = MakeItem(nullptr, type->GetItemType(), key, 1);
+         Ref<Any> before;
+         for (Any* each : GetItems(dynamic_cast<Collection*>(old)))
+            if (GetItemPath("", each, 0) == GetItemPath("", item, 0))
+               before = each;
+         if (before ? !Pick(5) : Pick(key == KEYS - 1 ? 30 : 3))
+            continue;
+         if (before)
+            item = Pick(2) ? before : MakeItem(before, type->GetItemType(), key, depth);
+         if (auto numbers = dynamic_cast<Array<int>*>(array.Get()))
+            numbers->Append(Unbox<int>(item));
+         else if (auto texts = dynamic_cast<Array<std::string>*>(array.Get()))
+            texts->Append(Unbox<std::string>(item));
+         else
+            NarrowToType<DataArrayBase>(array)->CheckedAppend(item);
+      }
+      return array;
+   }
+
+   Ref<Any> MakeItem(Any* old, Type* type, int key, int depth) {
+      const char* const TEXTS[KEYS] = {"a", "a2", "a.b[", "\"]"};
+      switch (type->GetKind()) {
+         case Type::KIND_INT: return new Primitive<int>(key);
+         case Type::KIND_STRING: return Text(TEXTS[key]);
+         case Type::KIND_MANAGED_OBJECT: return NewDevice(TEXTS[key]);
+         default: break;
+      }
+      DataObjectType* dataType = NarrowToType<DataObjectType>(type);
+      const auto oldObject = dynamic_cast<DataObject*>(old);
+      if (oldObject && oldObject->_GetDataType()->IsA(dataType) && Pick(8))
+         dataType = oldObject->_GetDataType();
+      else if (type == GetType<Port>() && !Pick(4))
+         dataType = GetDoType<UplinkPort>();
+      Ref<Any> object;
+      dataType->CreateInstance(object);
+      for (DataProperty* field : dataType->GetProperties()) {
+         Ref<Any> value = oldObject ? GetField(old, field->GetName()) : nullptr;
+         if (field->GetName() == "key")
+            value = MakeItem(nullptr, field->GetType(), key, 0);
+         else if (field->GetName().rfind("dynamic", 0) != 0 && (!field->IsOptional() || !Pick(3)))
+            value = Vary(value, field, depth - 1);
+         field->SetAny(NarrowToType<DataObject>(object), value);
+      }
+      return object;
+   }
+
+   static constexpr int KEYS = 4;  // the last one is rare: it has no path, and its array changes as a whole
+
+   std::mt19937 _random;
+};
+
+class Client {
+public:
+   Client(ServedRack* rack, Mechanic& chance) : _rack(rack), _partial(chance.Pick(4)) {
+      static const char* const PATHS[] = {"firmware",
+                                          "setup",
+                                          "setup",
+                                          "setup.port",
+                                          "setup.port2",
+                                          "setup.ports",
+                                          "setup.port.speed",
+                                          "setup.ports[\"a\"]",
+                                          "setup.ports[\"a2\"].ports",
+                                          "setup.slots[1].label",
+                                          "setup.extra",
+                                          "setup.uplink",
+                                          "setup.trunk",
+                                          "disk",
+                                          "disk.length",
+                                          "disk2",
+                                          "disk[1]",
+                                          "devices",
+                                          "ports",
+                                          "ports[\"a\"].lanes",
+                                          "anything"};
+      for (int count = 1 + chance.Pick(6); count > 0; count--)
+         _paths.insert(PATHS[chance.Pick(std::size(PATHS))]);
+      for (const PropertyPath& a : _paths)
+         for (const PropertyPath& b : _paths)
+            _nested = _nested || (a != b && a.IsPrefix(b));
+      ToggleListening();
+   }
+   ~Client() { _rack->_UnregisterChangeListener(_listener); }
+
+   void ToggleListening() {
+      _listens = !_listens;
+      _listener->changes++;  // it may have missed something
+      _listens ? _rack->_RegisterChangeListener(_listener, _paths)
+               : _rack->_UnregisterChangeListener(_listener);
+   }
+
+   // A listener asks only when it was told.
+   void Ask(bool losesAnswer = false) {
+      if (_listens && !losesAnswer && _listener->changes.exchange(0) == 0)
+         return;
+      Ref<DataArray<Change>> changes;
+      Ref<DataArray<MissingProperty>> missing;
+      const long long version = _rack->_GetChanges(_version, _paths, _nested, _partial, changes, missing);
+      if (losesAnswer || version == _version)
+         return;
+      _version = version;
+      ASSERT_TRUE(missing->IsEmpty()) << missing->GetAt(0)->GetPath();
+      for (const PropertyPath& path : _paths)
+         Apply(changes, path);
+   }
+
+   void Check() {
+      for (const PropertyPath& path : _paths)
+         ASSERT_EQ(_pictures[path], GetTruth(_rack, path)) << path;
+   }
+
+private:
+   void Apply(DataArray<Change>* changes, const PropertyPath& requested) {
+      Picture& picture = _pictures[requested];
+      std::vector<std::string> applied;
+      for (int i = 0; i < changes->GetLength(); i++) {
+         Change* change = changes->GetAt(i);
+         const PropertyPath& path = change->GetName();
+         const bool isAnothersAnswer =
+            std::any_of(applied.begin(), applied.end(), [&](auto& above) { return path.IsPrefix(above); }) ||
+            (path == "disk.length" && path != requested);
+         if (!path.IsPrefix(requested) || isAnothersAnswer)
+            continue;
+         applied.push_back(path);
+         if (!_paths.count(path))
+            CheckFits(change, picture);
+         for (auto word = picture.begin(); word != picture.end();)
+            word = IsAtOrBelow(word->first, path) ? picture.erase(word) : std::next(word);
+         Paint(change->GetVal(), path, false, picture);
+      }
+   }
+
+   // Real clients edit values, and can do only so much.
+   static void CheckFits(Change* change, const Picture& picture) {
+      const PropertyPath& path = change->GetName();
+      const Change::Op op = change->GetOp();
+      if (path.back() != ']') {
+         EXPECT_TRUE(op == Change::Op::Assign && picture.count(path.Parent())) << path;
+         return;
+      }
+      EXPECT_EQ(picture.count(path), op != Change::Op::Add) << path;
+      EXPECT_EQ(change->GetVal() == nullptr, op == Change::Op::Remove) << path;
+      if (op == Change::Op::Assign) {
+         EXPECT_TRUE(dynamic_cast<DataObject*>(change->GetVal()) || dynamic_cast<MoRef*>(change->GetVal()))
+            << path;
+      }
+   }
+
+   ServedRack* const _rack;
+   const bool _partial;
+   const Ref<Listener> _listener = new Listener();
+   PropertySet _paths;
+   bool _nested = false;
+   bool _listens = false;
+   long long _version = 0;
+   std::map<PropertyPath, Picture> _pictures;
+};
+
+int GetRuns(int usual) {
+   const char* runs = std::getenv("TAVOR_PICTURE_RUNS");
+   return runs ? std::atoi(runs) : usual;
+}
+
+using PictureTest = WatchTest;
+
+TEST_F(PictureTest, IsRightWheneverAClientHasAsked) {
+   const PropertyJournalSetting limits[] = {{}, {8192, 1024, 2}, {8, 4, 2}, {30, 12, 1}, {-1, 40, -1}};
+   for (int seed = 0; seed < GetRuns(100) && !HasFailure(); seed++) {
+      SCOPED_TRACE(seed);
+      const Caller caller;
+      Mechanic mechanic(seed);
+      GetPropertyJournalSetting() = limits[seed % std::size(limits)];
+      const Ref<ServedRack> rack = new ServedRack("rack", mechanic.Pick(2));
+      std::list<Client> clients;
+      for (int count = 1 + mechanic.Pick(3); count > 0; count--)
+         clients.emplace_back(rack, mechanic);
+      for (int round = 0; round < 30 && !HasFailure(); round++) {
+         mechanic.Work(rack);
+         for (Client& client : clients) {
+            if (!mechanic.Pick(20))
+               client.ToggleListening();
+            client.Ask(true);
+            if (mechanic.Pick(3))
+               continue;
+            client.Ask();
+            client.Check();
+         }
+      }
+      EXPECT_THAT(_log.GetLines(), testing::IsEmpty());
+   }
+}
+
+TEST_F(PictureTest, IsRightAfterWritersAndClientsHaveRaced) {
+   for (int seed = 0; seed < GetRuns(400) / 100 && !HasFailure(); seed++) {
+      Mechanic chance(seed);
+      const Ref<ServedRack> rack = new ServedRack("rack", seed % 2);
+      std::list<Client> clients;
+      std::atomic<int> writers{3};
+      std::vector<std::thread> threads;
+      for (int i = 0; i < 3; i++) {
+         Client& client = clients.emplace_back(rack, chance);
+         threads.emplace_back([&, mechanic = Mechanic(chance.Pick(1000000))]() mutable {
+            for (int round = 0; round < 40; round++)
+               mechanic.Work(rack);
+            writers--;
+         });
+         threads.emplace_back([&, own = Mechanic(chance.Pick(1000000))]() mutable {
+            const Caller caller;
+            while (writers > 0) {
+               own.Pick(50) ? client.Ask() : client.ToggleListening();
+               std::this_thread::yield();
+            }
+         });
+      }
+      for (std::thread& thread : threads)
+         thread.join();
+      for (Client& client : clients) {
+         client.Ask();
+         client.Check();
+      }
+   }
+}
+
+}  // namespace
+}  // namespace Test

@@ -1,0 +1,417 @@
+#include <tavor/managedObjectImpl.h>
+
+#include <thread>
+
+#include <qadel/core/faults.h>
+#include <tavor/version.h>
+#include "rackFixture.h"
+#include "support/builtProgram.h"
+
+namespace Test {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::MatchesRegex;
+
+void Join(std::string& text, const std::string& more) {
+   text += (text.empty() ? "" : ", ") + more;
+}
+
+void JoinMissing(std::string& text, DataArray<MissingProperty>* missing) {
+   for (int i = 0; i < missing->GetLength(); i++) {
+      MethodFault* fault = missing->GetAt(i)->GetFault();
+      auto error = dynamic_cast<Fault::SystemError*>(fault);
+      Join(text, missing->GetAt(i)->GetPath() + " lacks: " + (error ? error->GetReason() : Brief(fault)));
+   }
+}
+
+Layout* NewLayout(const std::string& name, DataArray<Port>* ports = nullptr) {
+   Layout* setup = new Layout();
+   setup->SetName(name);
+   setup->SetPorts(ports);
+   return setup;
+}
+
+// Refuses `disk`, fails on `disk2`, and hides the firmware.
+class Guard : public virtual ActivationValidator,
+              public virtual ActivationResponseFilter,
+              public Lumarin::ObjectImpl {
+public:
+   explicit Guard(ServedRack* rack) : _rack(rack) {}
+
+   bool Validate(Activation* call) override {
+      EXPECT_TRUE(_rack->IsUnlocked());
+      EXPECT_EQ(call->_target, _rack->_GetRef());
+      EXPECT_EQ(call->_version, GetCurrentActivation()->_version);
+      if (call->_method->GetName() == "GetDisk2")
+         throw Lumarin::TimeoutException();
+      if (call->_method->GetName() != "GetDisk")
+         return true;
+      call->_response->SetError(new Fault::SecurityError());
+      return false;
+   }
+   void Filter(Activation* call, Any*, Ref<Any>& out) override {
+      if (call->_method->GetName() == "GetFirmware")
+         out = Text("hidden");
+   }
+
+private:
+   ServedRack* const _rack;
+};
+
+class ProviderTest : public WatchTest {
+protected:
+   explicit ProviderTest(bool deferred = false) : _rack(new ServedRack("rack-1", deferred)) {}
+
+   // Registers, and gives the first answer.
+   std::string Watch(const PropertySet& paths, bool nested = false) {
+      _rack->_UnregisterChangeListener(_listener);
+      _paths = paths;
+      _nested = nested;
+      _version = 0;
+      _rack->_RegisterChangeListener(_listener, _paths);
+      return Changes();
+   }
+
+   // Since the last answer.
+   std::string Changes(bool partial = true) {
+      Ref<DataArray<Change>> changes;
+      Ref<DataArray<MissingProperty>> missing;
+      const long long since = _version;
+      _version = _rack->_GetChanges(since, _paths, _nested, partial, changes, missing);
+      EXPECT_EQ(_version == since, !changes && !missing);
+      std::string text;
+      for (int i = 0; changes && i < changes->GetLength(); i++) {
+         Change* change = changes->GetAt(i);
+         const std::string& op = GetEnumType<Change::Op>()->GetTag(static_cast<int>(change->GetOp()));
+         Join(text, op + " " + change->GetName() + " " + Brief(change->GetVal()));
+      }
+      if (missing)
+         JoinMissing(text, missing);
+      return text;
+   }
+
+   std::string Contents(const PropertySet& paths) {
+      Ref<Core::PropertyCollector::ObjectContent> content;
+      _rack->_RetrieveContents(paths, content);
+      EXPECT_EQ(content->GetObj(), _rack->_GetRef());
+      std::string text;
+      for (int i = 0; i < content->GetPropSet()->GetLength(); i++) {
+         DynamicProperty* property = content->GetPropSet()->GetAt(i);
+         Join(text, property->GetName() + " " + Brief(property->GetVal()));
+      }
+      JoinMissing(text, content->GetMissingSet());
+      return text;
+   }
+
+   std::string Fetch(const PropertyPath& path) {
+      Ref<Any> value;
+      return _rack->_FetchPropertyPath(path, value) ? Brief(value) : "false";
+   }
+
+   void FailReading(const std::string& name, const std::function<void()>& fail) {
+      _rack->onRead = [=](const std::string& read) { read == name ? fail() : void(); };
+   }
+
+   const Ref<ServedRack> _rack;
+   const Ref<Listener> _listener = new Listener();
+   PropertySet _paths;
+   bool _nested = false;
+   long long _version = 0;
+};
+
+class DeferredTest : public ProviderTest {
+protected:
+   DeferredTest() : ProviderTest(true) {}
+};
+
+TEST_F(ProviderTest, HasTheIdThatItWasGiven) {
+   EXPECT_EQ(_rack->_GetRef()->ToString(), "test.watch.Rack:rack-1");
+   EXPECT_EQ(Ref<ServedRack>(new ServedRack("literal"))->_GetRef()->GetId(), "literal");
+   EXPECT_EQ(Ref<ServedRack>(new ServedRack())->_GetRef()->GetId().size(), 36u);
+}
+
+TEST_F(ProviderTest, GivesContents) {
+   _rack->Set("setup", NewLayout("top", NewDataArray(NewPort("a", 10))));
+   _rack->Set("disk", Ints({4, 5}));
+   EXPECT_EQ(Contents({}), "");
+   EXPECT_EQ(
+      Contents({"firmware", "disk2", "ports", "setup.name", "setup.port.speed", R"(setup.ports["z"])"}),
+      "firmware 1.0, ports [0], setup.name top");
+   _rack->reads = 0;
+   EXPECT_EQ(Contents({"disk", "disk.length", "disk2", "disk[5]"}), "disk [2], disk.length 2, disk[5] 5");
+   EXPECT_EQ(_rack->reads, 2);
+
+   EXPECT_EQ(Fetch(R"(setup.ports["a"].speed)"), "10");
+   EXPECT_EQ(Fetch("disk2"), "-");
+   EXPECT_EQ(Fetch("disk[6]"), "false");
+}
+
+TEST_F(ProviderTest, WrongPathsAreMissingAndStopNothing) {
+   _rack->Set("disk", Ints({4}));
+   const PropertySet paths = {"colour", "disk[99999999999]", "disk[x]", "firmware"};
+   const std::string missing =
+      "colour lacks: InvalidProperty, disk[99999999999] lacks: InvalidProperty, disk[x] lacks: "
+      "InvalidProperty";
+   EXPECT_EQ(Contents(paths), "firmware 1.0, " + missing);
+   EXPECT_EQ(Watch(paths), "assign firmware 1.0, " + missing);
+   EXPECT_EQ(Contents({""}), " lacks: InvalidProperty");
+   for (const char* path : {"", "colour", "disk[x]"})
+      EXPECT_THROW(Fetch(path), Core::InvalidProperty::Exception);
+}
+
+TEST_F(ProviderTest, TellsEverythingFirstAndThenWhatChanged) {
+   _rack->Set("setup", NewLayout("top", NewDataArray(NewPort("a"), NewPort("b"))));
+   EXPECT_EQ(Watch({"disk2", "firmware", R"(ports["a"])", "setup"}),
+             R"(assign disk2 -, assign firmware 1.0, indirectRemove ports["a"] [0], assign setup Layout)");
+   EXPECT_EQ(Changes(), "");
+
+   EXPECT_FALSE(_rack->Set("firmware", Text("1.0")));
+   EXPECT_TRUE(_rack->Set("disk", Ints({1})));
+   EXPECT_EQ(_listener->changes, 0);
+   EXPECT_FALSE(_rack->_HasChanges(_version, _paths));
+
+   _rack->reads = 0;
+   _rack->Set("setup", NewLayout("low", NewDataArray(NewPort("b", 10), NewPort("c"))));
+   EXPECT_GT(_listener->changes, 0);
+   const long long before = _version;
+   EXPECT_EQ(Changes(),
+             R"(assign setup.name low, remove setup.ports["a"] -, assign setup.ports["b"].speed 10, )"
+             R"(add setup.ports["c"] Port)");
+   EXPECT_EQ(_rack->reads, 1);
+   _version = before;
+   EXPECT_EQ(Changes(false), "assign setup Layout");
+
+   _server->RegisterManagedObject(_rack);
+   _server->UnregisterManagedObject(_rack);
+   EXPECT_EQ(_listener->destructions, 1);
+}
+
+TEST_F(ProviderTest, APathThatLostItsValueGetsNone) {
+   _rack->Set("disk", Ints({4}));
+   Watch({"disk.length", "disk[4]"});
+   _rack->Set("disk", nullptr);
+   EXPECT_EQ(Changes(), "assign disk.length -, assign disk[4] -");
+}
+
+TEST_F(ProviderTest, EachNestedPathGetsItsOwnAnswer) {
+   _rack->Set("setup", NewLayout("top"));
+   Watch({"setup", "setup.port.speed"}, true);
+   const Ref<Layout> setup = NewLayout("top");
+   setup->SetPort(NewPort("a", 10));
+   _rack->Set("setup", setup);
+   const long long before = _version;
+   EXPECT_EQ(Changes(), "assign setup.port Port, assign setup.port.speed 10");
+   _version = before;
+   _nested = false;
+   EXPECT_EQ(Changes(), "assign setup.port Port");
+}
+
+TEST_F(ProviderTest, ComparesPartsOfAProperty) {
+   const Ref<Port> old = NewPort("a", 10);
+   const Ref<Port> now = NewPort("a", 20);
+   _rack->Set("ports", NewDataArray<Port>(old));
+   Watch({"ports"});
+   _rack->values["ports"] = NewDataArray<Port>(now);
+   PropertyDiffSet diffs;
+   EXPECT_TRUE(_rack->_RecordPropertyChange(CheckedPropertyPath("ports[]")["a"], old, now, &diffs));
+   EXPECT_THAT(diffs.modified, ElementsAre(R"(ports["a"].speed)"));
+   EXPECT_EQ(Changes(), R"(assign ports["a"].speed 20)");
+   EXPECT_THROW(_rack->_RecordPropertyChange(CheckedPropertyPath(""), old, now),
+                Fault::InvalidArgument::Exception);
+}
+
+TEST_F(ProviderTest, HidesChangesThatTheCallerCannotKnow) {
+   _rack->Set("setup", NewLayout("top"));
+   Watch({"setup"});
+   const Ref<Layout> setup = NewLayout("top");
+   setup->SetLocation(std::string("hall"));
+   _rack->Set("setup", setup);
+   {
+      const Caller older(GetVersionMap()->GetVersion("test.watch.version1"));
+      EXPECT_EQ(Changes(), "");
+   }
+   EXPECT_EQ(Changes(), "assign setup.location hall");
+}
+
+TEST_F(ProviderTest, AGetterThatThrowsLeavesTheOthersAlone) {
+   const std::string unexpected = "unexpected error reading property";
+   const std::string where = " reading property: test.watch.Rack, GetSetup: ";
+   const struct {
+      std::function<void()> fail;
+      std::string fault;
+      std::string logged;
+   } cases[] = {
+      {[] { throw Fault::SecurityError::Exception(new Fault::SecurityError()); }, "SecurityError", ""},
+      {[] { throw Fault::NotSupported::Exception(new Fault::NotSupported()); }, unexpected,
+       "fault" + where + "qadel.fault.NotSupported"},
+      {[] { throw Lumarin::TimeoutException(); }, unexpected, "exception" + where + "Operation timed out"},
+      {[] { throw std::runtime_error("no disk"); }, unexpected, "exception" + where + "no disk"},
+      {[] { throw 1; }, unexpected, "exception" + where + "unknown exception"},
+   };
+   for (const auto& each : cases) {
+      CapturedLog log;
+      FailReading("setup", each.fail);
+      const std::string missing = "setup.name lacks: " + each.fault + ", setup.port lacks: " + each.fault;
+      EXPECT_EQ(Contents({"firmware", "setup.name", "setup.port"}), "firmware 1.0, " + missing);
+      if (each.logged.empty())
+         EXPECT_THAT(log.GetLines(), IsEmpty());
+      else
+         EXPECT_THAT(log.GetLines(), ElementsAre("4 PropertyProvider: Unexpected " + each.logged));
+      EXPECT_EQ(Watch({"firmware", "setup.name", "setup.port"}), "assign firmware 1.0, " + missing);
+      EXPECT_ANY_THROW(Fetch("setup"));
+      EXPECT_TRUE(_rack->IsUnlocked());
+   }
+}
+
+TEST_F(ProviderTest, EachPropertyPassesValidatorsAndFilters) {
+   const Caller caller(GetVersionMap()->GetVersion("test.watch.version2"));
+   const Ref<Guard> guard = new Guard(_rack);
+   _server->AddActivationValidator(guard);
+   _server->AddActivationResponseFilter(guard);
+   _rack->Set("disk", Ints({4}));
+   const PropertySet paths = {"disk.length", "disk2", "disk[4]", "firmware", "ports"};
+   const std::string missing =
+      "disk.length lacks: SecurityError, "
+      "disk2 lacks: unexpected error validating or filtering property, "
+      "disk[4] lacks: SecurityError";
+   EXPECT_EQ(Contents(paths), "firmware hidden, ports [0], " + missing);
+   EXPECT_THAT(_log.GetLines(), ElementsAre("4 PropertyProvider: Unexpected fault validating or filtering "
+                                            "property: test.watch.Rack::disk2: Operation timed out"));
+   EXPECT_EQ(Watch(paths), "assign firmware hidden, assign ports [0], " + missing);
+   EXPECT_EQ(Fetch("firmware"), "hidden");
+   EXPECT_THROW(Fetch("disk[4]"), Fault::SecurityError::Exception);
+}
+
+TEST_F(ProviderTest, ObjectsOfRunTimeTypesRecordPlainPaths) {
+   struct Object : DynamicPropertyProviderMixin, Lumarin::System::RWLockableObjectImpl {
+      Type* _GetType() override { return GetMoType<Rack>(); }
+      void _RecordOpInt(PropertyJournal::OpType op, const PropertyPath& path) override {
+         Join(recorded, PropertyJournal::OpTypeString(op) + " " + path);
+      }
+      std::string recorded;
+   };
+   const Ref<Object> object = new Object();
+   DynamicPropertyProvider* provider = object;
+   provider->_UncheckedRecordAdd("disk[1]");
+   provider->_UncheckedRecordRemove("disk[2]");
+   provider->_UncheckedRecordAssign("firmware");
+   EXPECT_EQ(object->recorded, "ADD disk[1], REMOVE disk[2], ASSIGN firmware");
+}
+
+TEST_F(ProviderTest, SlowReadsAreLoggedAndCounted) {
+   GetPropertyProviderSetting() = {-1, 20000, true};
+   FailReading("anything", [] { std::this_thread::sleep_for(std::chrono::milliseconds(40)); });
+   Ref<Lumarin::PerfCounter::PublishedAccumulator> total;
+   Lumarin::PerfCounter::GetPublishedAccumulatorMap()->Add(
+      "/PropertyStats/Prop='test.watch.Rack.anything'/TotalTime", total);
+   const long long before = total->GetTotal();
+   Contents({"anything"});
+   EXPECT_GE(total->GetTotal() - before, 40);
+   EXPECT_THAT(
+      _log.GetLines(),
+      ElementsAre(
+         MatchesRegex("8 PropertyProvider: _RetrieveContents took [0-9]+ microseconds to lock .*rack-1"),
+         MatchesRegex("8 PropertyProvider: It took [0-9]+ microseconds to get property anything for "
+                      "test.watch.Rack:rack-1")));
+}
+
+TEST(WatchSettings, ComeFromTheConfiguration) {
+   Ref<Lumarin::System::SysCommand> program;
+   Lumarin::System::GetSystemFactory()->CreateSysCommand(
+      BuiltProgram(
+         "printWatchSettings",
+         {"propertyCollector/journalMaxChange", "-1", "propertyCollector/journalNumPruneThreshold", "many",
+          "propertyCollector/journalChangeEntryLimit", "3", "propertyProvider/lockWaitWarningThresholdUS",
+          "4", "propertyProvider/propFetchWarningThresholdUS", "5", "lumarin/extendedPropStats", "true"}),
+      program);
+   ASSERT_TRUE(program->Start());
+   Ref<Lumarin::Reader> output;
+   program->GetOutput(1, output);
+   Ref<Lumarin::System::ReadStreamSink> sink;
+   Lumarin::System::CreateReadStreamSink(output, -1, sink);
+   ASSERT_TRUE(sink->WaitDone(-1));
+   std::string text;
+   sink->GetData(text);
+   EXPECT_EQ(text, "-1 1024 3 4 5 1\n");
+}
+
+TEST_F(DeferredTest, CommitsWhenTheWriteLockIsReleased) {
+   _rack->Set("setup", NewLayout("top"));
+   Watch({"disk", "setup"});
+   _rack->reads = 0;
+   {
+      ScopedWriteLock lock(_rack);
+      _rack->Set("setup", NewLayout("low", NewDataArray(NewPort("a"))));
+      _rack->_RecordAdd(CheckedPropertyPath("disk[]")[2]);
+      _rack->_RecordRemove(CheckedPropertyPath("disk[]")[2]);
+      EXPECT_EQ(_listener->changes, 0);
+   }
+   EXPECT_EQ(_listener->changes, 1);
+   EXPECT_EQ(_rack->reads, 1);
+
+   // Readers are served while a writer holds the lock.
+   ScopedWriteLock lock(_rack);
+   std::thread([&] {
+      const Caller caller;
+      EXPECT_EQ(Changes(), R"(assign setup.name low, add setup.ports["a"] Port)");
+      EXPECT_EQ(Contents({"disk", "setup.name"}), "disk [0], setup.name low");
+      EXPECT_EQ(Fetch("setup.name"), "low");
+   }).join();
+   EXPECT_EQ(_rack->reads, 1);
+}
+
+TEST_F(DeferredTest, KeepsWhatAGetterThrewInTheCommit) {
+   FailReading("disk", [] { throw Fault::NotSupported::Exception(new Fault::NotSupported()); });
+   _rack->Set("disk", Ints({1}));
+   FailReading("firmware", [] { throw std::runtime_error("no flash"); });
+   _rack->Set("firmware", Text("2.0"));
+   _rack->onRead = nullptr;
+
+   const std::string reason = "Error fetching property test.watch.Rack:rack-1.firmware: no flash";
+   EXPECT_THAT(_log.GetLines(), ElementsAre("4 PropertyProvider: " + reason));
+   EXPECT_EQ(Contents({"disk", "firmware"}), "disk lacks: NotSupported, firmware lacks: " + reason);
+   EXPECT_THROW(Fetch("disk"), Fault::NotSupported::Exception);
+   _rack->Set("disk", Ints({2}));
+   EXPECT_EQ(Fetch("disk[2]"), "2");
+}
+
+TEST_F(DeferredTest, OneCallersFaultIsNotKeptForAll) {
+   FailReading("firmware", [] { throw Fault::SecurityError::Exception(new Fault::SecurityError()); });
+   EXPECT_EQ(Contents({"firmware"}), "firmware lacks: SecurityError");
+   EXPECT_EQ(Watch({"firmware"}), "firmware lacks: SecurityError");
+   _rack->onRead = nullptr;
+   EXPECT_EQ(Contents({"firmware"}), "firmware 1.0");
+}
+
+TEST_F(DeferredTest, AWritersOwnReadsAreNotKept) {
+   {
+      ScopedWriteLock lock(_rack);
+      _rack->values["disk"] = Ints({2});
+      _rack->_RecordAdd(CheckedPropertyPath("disk[]")[2]);
+      EXPECT_EQ(Fetch("disk"), "[1]");
+      _rack->values["disk"] = nullptr;
+      _rack->_RecordRemove(CheckedPropertyPath("disk[]")[2]);
+   }
+   EXPECT_EQ(Fetch("disk"), "[0]");
+}
+
+TEST_F(DeferredTest, ARefusedOperationSilencesNothing) {
+   Watch({"disk", "firmware"});
+   {
+      ScopedWriteLock lock(_rack);
+      _rack->values["disk"] = Ints({1});
+      _rack->_RecordAdd(CheckedPropertyPath("disk"));
+      _rack->Set("firmware", Text("2.0"));
+   }
+   EXPECT_THAT(_log.GetLines(), ElementsAre(HasSubstr("InvalidProperty")));
+   EXPECT_EQ(Changes(), "add disk [1], assign firmware 2.0");
+   _rack->Set("firmware", Text("3.0"));
+   EXPECT_EQ(Changes(), "assign firmware 3.0");
+   EXPECT_EQ(_log.GetLines().size(), 1u);
+}
+
+}  // namespace
+}  // namespace Test
