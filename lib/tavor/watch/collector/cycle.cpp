@@ -1,0 +1,199 @@
+// The cycle of a session's collector, and the changes that it may have to put off. Its rules stand in
+// sessionCollector.h.
+
+#include <algorithm>
+
+#include <tavor/impersonate.h>
+
+#include "sessionCollector.h"
+#include "tavor/server/activationScope.h"
+
+namespace Tavor {
+namespace PropertyCollectorInt {
+
+using Lumarin::System::ScopedLock;
+
+void PropertyCollectorImpl::Submit(const QueuedOp& op) {
+   Aftermath aftermath;
+   {
+      const ScopedLock lock(_fastLock);
+      SubmitNoLock(op, aftermath);
+   }
+   Finish(aftermath);
+}
+
+void PropertyCollectorImpl::SubmitNoLock(const QueuedOp& op, Aftermath& aftermath) {
+   if (_readLocked)
+      _queuedOps.push_back(op);
+   else if (ApplyNoLock(op, aftermath))
+      TriggerProcessGUReqs(aftermath);
+}
+
+// True when that gives a cycle something to do.
+bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath) {
+   switch (op.type) {
+      case QueuedOp::ADD_FILTER:
+         _filters.insert(op.filter);
+         _triggeredFilters.insert(op.filter);
+         return true;
+      case QueuedOp::DESTROY_FILTER: DestroyFilterNoLock(op.filter, op.activation, aftermath); return false;
+      case QueuedOp::ADD_REQUEST: _guReqs.push_back(op.request); return true;
+      case QueuedOp::CANCEL_WAIT: CancelWaitForUpdatesNoLock(aftermath); return false;
+      case QueuedOp::TIME_OUT:
+         if (op.request->_done)
+            return false;
+         op.request->_wait = false;  // the next cycle ends it, like a check
+         return true;
+      case QueuedOp::DESTROY_COLLECTOR:
+         aftermath.ends.push_back(op);
+         CancelWaitForUpdatesNoLock(aftermath);
+         while (!_filters.empty())
+            DestroyFilterNoLock(*_filters.begin(), op.activation, aftermath);
+         _processTriggered = false;
+         return false;
+   }
+   return false;
+}
+
+void PropertyCollectorImpl::DestroyFilterNoLock(FilterImpl* filter, Activation* activation,
+                                                Aftermath& aftermath) {
+   if (filter->IsDroppedNoLock())
+      return;
+   aftermath.ends.push_back({QueuedOp::DESTROY_FILTER, filter, nullptr, activation});
+   _filters.erase(filter);
+   _triggeredFilters.erase(filter);
+   _computer.Forget(filter);
+   filter->DropNoLock();
+}
+
+void PropertyCollectorImpl::CancelWaitForUpdatesNoLock(Aftermath& aftermath) {
+   for (const Lumarin::Ref<GUReq>& request : _guReqs) {
+      request->Fail(new Fault::RequestCanceled());
+      aftermath.completed.push_back(request);
+   }
+   _guReqs.clear();
+}
+
+// With the lock held. Without a request nothing is computed: the first pass of the next one sees all.
+void PropertyCollectorImpl::TriggerProcessGUReqs(Aftermath& aftermath) {
+   if (_guReqs.empty() || std::exchange(_processTriggered, true) || _readLocked)
+      return;
+   aftermath.cycleAskedBy = "TriggerProcessGUReqs";
+}
+
+// One wake-up for each object is enough, however often it changes before a cycle looks.
+bool PropertyCollectorImpl::NoteTriggeredNoLock(FilterImpl* filter, bool isNewObject) {
+   const bool isNewFilter = _triggeredFilters.insert(filter).second;
+   return (isNewFilter || isNewObject) && !_guReqs.empty() && !_processTriggered;
+}
+
+void PropertyCollectorImpl::WakeWhenUnlocked() {
+   Lumarin::System::CallWhenUnlocked(Lumarin::MakeFunctor(this, &PropertyCollectorImpl::Wake));
+}
+
+void PropertyCollectorImpl::Wake() {
+   Aftermath aftermath;
+   {
+      const ScopedLock lock(_fastLock);
+      if (!_triggeredFilters.empty())
+         TriggerProcessGUReqs(aftermath);
+   }
+   Finish(aftermath);
+}
+
+void PropertyCollectorImpl::ProcessGUReqs() {
+   const GUThreadMarker marker;
+   LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "ProcessGUReqs Start: Session %1", _sessionId);
+   FilterSet triggered;
+   {
+      const ScopedLock lock(_fastLock);
+      _readLocked = true;
+      _processTriggered = false;
+      triggered.swap(_triggeredFilters);
+   }
+   for (const Lumarin::Ref<GUReq>& request : _guReqs)
+      ComputeGUReq(request, triggered);
+   Aftermath aftermath;
+   ApplyQueuedOps(aftermath);
+   const int filterUpdates = Finish(aftermath);
+   LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace,
+               "ProcessGUReqs End: Session %1 (%2 filter updates, %3 GUReqs)", _sessionId, filterUpdates,
+               aftermath.completed.size());
+}
+
+// As the client, just like a call of its own. Whatever goes wrong ends this request and no other.
+void PropertyCollectorImpl::ComputeGUReq(GUReq* request, const FilterSet& triggered) {
+   const OperationIdScope operation(request);
+   Activation* activation = request->_activation;
+   try {
+      const ActivationScope current(activation);
+      const ImpersonateOnStack user(activation->_session, request->_rootForced);
+      const Lumarin::System::ThreadState state(
+         "PC -- " + (activation->_method == nullptr ? "" : activation->_method->GetName()) + " -- " +
+         _sessionId + " -- " + _userName);
+      const ScopedTimerLogger timer(_meters[Meters::COMPUTE_GU_REQ], "ComputeGUReq");
+      _computer.ComputeGUReq(request, _filters, triggered);
+      LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "ComputeGUReq: %1", request);
+   } catch (const Core::InvalidCollectorVersion::Exception& e) {
+      request->Fail(e.GetFault());
+   } catch (const Fault::SecurityError::Exception& e) {
+      request->Fail(e.GetFault());
+   } catch (...) {
+      const std::string reason = GetExceptionText();
+      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error,
+                  "Unexpected exception thrown while processing updates: %1", reason);
+      request->Fail(new Fault::SystemError(reason));
+   }
+   request->_firstTime = false;
+}
+
+void PropertyCollectorImpl::ApplyQueuedOps(Aftermath& aftermath) {
+   std::vector<QueuedOp> ops;  // released after the lock
+   const ScopedLock lock(_fastLock);
+   _readLocked = false;
+   for (Lumarin::Ref<GUReq>& request : _guReqs)
+      if (request->_done)
+         aftermath.completed.push_back(std::move(request));
+   _guReqs.erase(std::remove(_guReqs.begin(), _guReqs.end(), nullptr), _guReqs.end());
+   if (_guReqs.empty())
+      _processTriggered = false;  // it was for those that are done now
+   ops.swap(_queuedOps);
+   for (const QueuedOp& op : ops)
+      if (ApplyNoLock(op, aftermath))
+         _processTriggered = true;
+   if (_processTriggered)
+      aftermath.cycleAskedBy = "ApplyQueuedOps (TriggerProcessGUReqs)";
+}
+
+// Answers come last, so that who gets one finds everything done. Returns how many filter updates they had.
+int PropertyCollectorImpl::Finish(const Aftermath& aftermath) {
+   if (aftermath.cycleAskedBy != nullptr) {
+      LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "%1: Session %2", aftermath.cycleAskedBy,
+                  _sessionId);
+      Lumarin::System::GetThreadPool()->QueueWork(
+         Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs));
+   }
+   for (const QueuedOp& op : aftermath.ends)
+      End(op);
+   int filterUpdates = 0;
+   for (const Lumarin::Ref<GUReq>& request : aftermath.completed)
+      filterUpdates += request->Answer(_meters[Meters::SET_DONE]);
+   return filterUpdates;
+}
+
+// Unregistering tells those who watch the object, and they take their own locks.
+void PropertyCollectorImpl::End(const QueuedOp& op) {
+   const ActivationScope current(op.activation);
+   try {
+      if (op.type == QueuedOp::DESTROY_FILTER)
+         op.filter->DestroyInt();
+      else
+         Unregister(this);
+   } catch (...) {
+      LUMARIN_LOG(GetPropCollectorLogger(), Logger::Error, "Session %1 failed to unregister an object: %2",
+                  _sessionId, GetExceptionText());
+   }
+}
+
+}  // namespace PropertyCollectorInt
+}  // namespace Tavor

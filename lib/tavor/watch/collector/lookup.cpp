@@ -1,0 +1,74 @@
+#include "lookup.h"
+
+#include "diagnostics.h"
+
+namespace Tavor {
+namespace PropertyCollectorInt {
+namespace {
+
+void CheckPropertyProvider(AdapterServer* server, MoRef* object) {
+   try {
+      Lumarin::Ref<PropertyProvider> provider;
+      server->GetPropertyProvider(object, provider);
+   } catch (const Fault::ManagedObjectNotFound::Exception&) {
+      throw;
+   } catch (const Lumarin::NotFoundException&) {
+      throw Fault::ManagedObjectNotFound::Exception(new Fault::ManagedObjectNotFound(object));
+   } catch (const Lumarin::Exception& e) {
+      throw Fault::SystemError::Exception(new Fault::SystemError(e.GetMessage()));
+   }
+}
+
+}  // namespace
+
+Activation* GetCaller() {
+   Activation* activation = GetCurrentActivation();
+   if (activation == nullptr || activation->_session == nullptr)
+      throw Lumarin::WrongThreadException();
+   return activation;
+}
+
+Lumarin::Ref<AdapterServer> GetServer(AdapterServer* given) {
+   AdapterServer* server = given != nullptr ? given : GetAdapterServer();
+   if (server == nullptr)
+      throw Fault::SystemError::Exception(new Fault::SystemError("No adapter server is installed"));
+   return server;
+}
+
+void Unregister(ManagedObject* object) {
+   if (const Lumarin::Ref<AdapterServer> server = GetAdapterServer())
+      server->UnregisterManagedObject(object);
+}
+
+void ValidateRootsIfNeeded(AdapterServer* server, FilterSpec* spec) {
+   if (spec->GetReportMissingObjectsInResults() == true)
+      return;
+   const DataArray<Core::PropertyCollector::ObjectSpec>* roots = spec->GetObjectSet();
+   for (int i = 0; i < roots->GetLength(); i++)
+      if (roots->GetAt(i) != nullptr && roots->GetAt(i)->GetObj() != nullptr)  // else the rules refuse it
+         CheckPropertyProvider(server, roots->GetAt(i)->GetObj());
+}
+
+void ThrowInvalidArgument(const char* name) {
+   throw Fault::InvalidArgument::Exception(new Fault::InvalidArgument(PropertyPath(name)));
+}
+
+void ThrowRequestCanceled() {
+   throw Fault::RequestCanceled::Exception(new Fault::RequestCanceled());
+}
+
+bool GetPropertyProvider(AdapterServer* server, MoRef* object, Lumarin::Ref<PropertyProvider>& provider) {
+   try {
+      GetServer(server)->GetPropertyProvider(object, provider);
+      return provider != nullptr;
+   } catch (const Fault::ManagedObjectNotFound::Exception&) {
+   } catch (const Lumarin::NotFoundException&) {
+   } catch (const Lumarin::Exception& e) {
+      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error,
+                  "%1 got unexpected error for ref=%2: %3", "GetPropertyProvider", object->GetId(), e);
+   }
+   return false;
+}
+
+}  // namespace PropertyCollectorInt
+}  // namespace Tavor
