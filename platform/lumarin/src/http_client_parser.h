@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace Lumarin {
+namespace Http {
+
+struct ReceivedResponse {
+   int code = 0;
+   std::string reason;
+   std::vector<std::string> cookies;  // the values of Set-Cookie
+   std::string body;
+   bool allowsReuse = false;  // of the connection
+};
+
+// Reads the answer to one request as it comes off the wire, however it is cut into pieces. Interim answers
+// are skipped.
+class ResponseParser {
+public:
+   ResponseParser();
+   ~ResponseParser();
+
+   // True when the response is whole; nothing more may be put then. Throws MalformedHeaderException for what
+   // is no response, or too long a one.
+   bool Put(std::string_view input);
+
+   // The connection has ended. True when that makes the response whole.
+   bool PutEnd();
+
+   ReceivedResponse& GetResponse() { return _response; }
+
+private:
+   class Message;
+
+   bool Parse(std::string_view& input);
+   bool HasWholeHead(std::string_view input);
+
+   ReceivedResponse _response;
+   std::unique_ptr<Message> _message;  // null until a whole head is there
+   std::string _rest;                  // of earlier input, not taken yet
+   std::size_t _searched = 0;          // so much of it holds no end of the head
+};
+
+}  // namespace Http
+}  // namespace Lumarin
