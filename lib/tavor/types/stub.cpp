@@ -1,4 +1,4 @@
-#include <tavor/stub.h>
+#include "stub.h"
 
 #include <utility>
 
@@ -23,11 +23,6 @@ int GetContextKey() {
    return key;
 }
 
-// Null when the thread has none.
-RequestContext* FindThreadContext() {
-   return Lumarin::NarrowToType<RequestContext>(Lumarin::System::GetThisThread()->GetTls(GetContextKey()));
-}
-
 void SetThreadContext(RequestContext* context) {
    Lumarin::System::GetThisThread()->SetTls(GetContextKey(), context);
 }
@@ -41,6 +36,18 @@ void ReplaceObject(const std::string& key, Any* value) {
 }
 
 }  // namespace
+
+RequestContext* FindThreadContext() {
+   return Lumarin::NarrowToType<RequestContext>(Lumarin::System::GetThisThread()->GetTls(GetContextKey()));
+}
+
+NoThreadContextScope::NoThreadContextScope() : _hidden(FindThreadContext()) {
+   SetThreadContext(nullptr);
+}
+
+NoThreadContextScope::~NoThreadContextScope() {
+   SetThreadContext(_hidden);
+}
 
 void StubAdapter::Terminate(const Lumarin::Exception*) {
    throw Lumarin::NotSupportedException();

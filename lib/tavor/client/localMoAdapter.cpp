@@ -1,0 +1,223 @@
+#include <tavor/localMoAdapter.h>
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include <qadel/core/faults.h>
+#include <tavor/impersonate.h>
+#include "tavor/server/directServer.h"
+#include "tavor/types/stub.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::System::ScheduledItem;
+using Lumarin::System::ScopedLock;
+
+class BlockingActivationResponse : public virtual ActivationResponse,
+                                   public Lumarin::System::WaitableObjectImpl {
+public:
+   void SetDone(Any* result) override { Set(result, nullptr); }
+   void SetError(MethodFault* fault) override { Set(nullptr, fault); }
+
+   void GetOutcome(Ref<Any>& result) {
+      const ScopedLock lock(this);
+      while (!_done)
+         Wait();
+      if (_fault != nullptr)
+         _fault->Throw();
+      result = _result;
+   }
+
+private:
+   void Set(Any* result, MethodFault* fault) {
+      const Ref<BlockingActivationResponse> self(this);  // the caller may be gone before the lock is
+      const ScopedLock lock(this);
+      _result = result;
+      _fault = fault;
+      _done = true;
+      SignalAll();
+   }
+
+   // Guarded by the lock.
+   bool _done = false;
+   Ref<Any> _result;
+   Ref<MethodFault> _fault;
+};
+
+// The first of result, fault and cancellation reaches the caller.
+class DeferredActivationResponse : public virtual ActivationResponse,
+                                   public Lumarin::System::ScheduledItemMixin,
+                                   public Lumarin::ObjectImpl {
+public:
+   explicit DeferredActivationResponse(const InvokeCompletion& completion) : _completion(completion) {}
+
+   void SetDone(Any* result) override {
+      if (!_completed.exchange(true))
+         Complete(nullptr, result);
+   }
+
+   void SetError(MethodFault* fault) override {
+      if (!_completed.exchange(true))
+         Complete(fault, nullptr);
+   }
+
+   bool Cancel() override {
+      if (_completed.exchange(true))
+         return false;
+      Lumarin::System::GetThreadPool()->QueueWork(
+         Lumarin::MakeFunctor(this, &DeferredActivationResponse::CancelInt));
+      return true;
+   }
+
+private:
+   void CancelInt() { Complete(Ref<MethodFault>(new Fault::RequestCanceled()), nullptr); }
+
+   void Complete(MethodFault* fault, Any* result) {
+      const InvokeCompletion completion = std::move(_completion);
+      const std::unique_ptr<Lumarin::Exception> error(fault == nullptr ? nullptr : fault->CreateException());
+      if (completion.IsSet())
+         completion(this, error.get(), result);
+   }
+
+   std::atomic<bool> _completed{false};
+   InvokeCompletion _completion;  // belongs to who sets _completed
+};
+
+// The thread has no activation while it lives, and then the one that it had.
+class NoActivationScope {
+public:
+   NoActivationScope() : _caller(GetCurrentActivation()) { SetCurrentActivation(nullptr); }
+   NoActivationScope(const NoActivationScope&) = delete;
+   ~NoActivationScope() { SetCurrentActivation(_caller); }
+
+private:
+   const Ref<Activation> _caller;
+};
+
+// The method finds the thread as it would find one of the pool's.
+void RunOnThisThread(DirectAdapterServer* server, Activation* activation) {
+   const ForceRootOnStack processIdentity;  // needs the caller's activation at both its ends
+   const NoActivationScope noActivation;
+   const NoThreadContextScope noContext;
+   server->InvokeHere(activation);
+}
+
+// The thread's own context changes when its scopes end, perhaps before the pool has begun the call.
+Ref<RequestContext> GetLastingContext(RequestContext* context) {
+   Ref<RequestContext> lasting(context);
+   if (context != nullptr && context == FindThreadContext())
+      context->Merge(context, lasting);
+   return lasting;
+}
+
+class LocalMoAdapter : public virtual StubAdapter, public Lumarin::ObjectImpl {
+public:
+   LocalMoAdapter(AdapterServer* server, Lumarin::Session* session, bool closeSession)
+      : _closeSession(closeSession),
+        _direct(dynamic_cast<DirectAdapterServer*>(server)),
+        _adapterServer(server),
+        _session(session != nullptr ? session : new SessionImpl()) {}
+
+   void Invoke(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args, RequestContext* context,
+               Ref<Any>& result) override {
+      const Ref<BlockingActivationResponse> response(new BlockingActivationResponse());
+      HandOver(Prepare(object, method, args, context, response), &AdapterServer::Invoke);
+      response->GetOutcome(result);
+   }
+
+   // Waiting for a pool thread instead would hang the process once all of them make such calls.
+   void Invoke_Task(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,
+                    RequestContext* context, Ref<Any>& result) override {
+      const Ref<BlockingActivationResponse> response(new BlockingActivationResponse());
+      if (_direct != nullptr)
+         RunOnThisThread(_direct, Prepare(object, method, args, context, response).activation);
+      else
+         HandOver(Prepare(object, method, args, context, response), &AdapterServer::Invoke_Task);
+      response->GetOutcome(result);
+   }
+
+   void StartInvoke(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,
+                    RequestContext* context, const InvokeCompletion& completion,
+                    Ref<ScheduledItem>& item) override {
+      HandOver(PrepareDeferred(object, method, args, context, completion, item), &AdapterServer::Invoke);
+   }
+
+   void StartInvoke_Task(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,
+                         RequestContext* context, const InvokeCompletion& completion,
+                         Ref<ScheduledItem>& item) override {
+      HandOver(PrepareDeferred(object, method, args, context, completion, item), &AdapterServer::Invoke_Task);
+   }
+
+   void Terminate(const Lumarin::Exception*) override {
+      std::unique_lock<std::mutex> lock(_lock);
+      const Ref<AdapterServer> server = std::move(_adapterServer);
+      const Ref<Lumarin::Session> session = std::move(_session);
+      lock.unlock();
+      if (_closeSession && session != nullptr)
+         session->CloseSession();
+   }
+
+   void Close() override { Terminate(nullptr); }
+
+   void GetBindingInfo(const std::type_info&, Ref<Lumarin::System::BindingInfo>& first,
+                       Ref<Lumarin::System::BindingInfo>& second) override {
+      first = second = nullptr;
+   }
+
+private:
+   class SessionImpl : public Lumarin::SessionMixin, public Lumarin::ObjectImpl {};
+
+   // Holds what the call needs, whoever closes the adapter meanwhile.
+   struct Call {
+      Ref<AdapterServer> server;
+      Ref<Activation> activation;
+   };
+
+   Call Prepare(MoRef* object, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
+                RequestContext* context, ActivationResponse* response) {
+      std::unique_lock<std::mutex> lock(_lock);
+      Call call = {_adapterServer, nullptr};
+      const Ref<Lumarin::Session> session = _session;
+      lock.unlock();
+      if (call.server == nullptr)
+         throw Lumarin::InvalidStateException();
+      call.activation = new Activation(object, method, args, session, context, response);
+      if (Activation* caller = GetCurrentActivation())
+         call.activation->_rootForced = caller->_rootForced;
+      return call;
+   }
+
+   Call PrepareDeferred(MoRef* object, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
+                        RequestContext* context, const InvokeCompletion& completion,
+                        Ref<ScheduledItem>& item) {
+      const Ref<DeferredActivationResponse> response(new DeferredActivationResponse(completion));
+      Call call = Prepare(object, method, args, GetLastingContext(context), response);
+      item = response;
+      return call;
+   }
+
+   static void HandOver(const Call& call, void (AdapterServer::*invoke)(Activation*)) {
+      const NoActivationScope noActivation;
+      (call.server.Get()->*invoke)(call.activation);
+   }
+
+   const bool _closeSession;
+   DirectAdapterServer* const _direct;  // the server, if it is such a one; for who holds a Call
+   std::mutex _lock;
+   Ref<AdapterServer> _adapterServer;  // guarded by _lock; null once closed
+   Ref<Lumarin::Session> _session;     // the same
+};
+
+}  // namespace
+
+void CreateLocalMoAdapter(Lumarin::Service::Logger*, AdapterServer* server, Lumarin::Session* session,
+                          bool closeSession, Ref<StubAdapter>& out) {
+   if (server == nullptr)
+      throw Lumarin::InvalidArgumentException("server");
+   out = new LocalMoAdapter(server, session, closeSession);
+}
+
+}  // namespace Tavor

@@ -1,0 +1,72 @@
+#include "soapScheduledItem.h"
+
+namespace Tavor {
+
+using Lumarin::Ref;
+namespace Http = Lumarin::Http;
+
+SoapScheduledItemImpl::SoapScheduledItemImpl(SoapStubAdapterImpl* adapter, SoapCodec* codec,
+                                             ManagedMethod* method, const InvokeCompletion& completion)
+   : _codec(codec), _method(method), _completion(completion) {
+   adapter->AttachWeakRef(_adapterLink);
+}
+
+void SoapScheduledItemImpl::SendRequest(SoapStubAdapterImpl* adapter, const OutgoingCall& call) {
+   const Ref<MoRef> target(call.target);  // the completion may release the stub, whose it is
+   Ref<Http::PendingRequestItem> sent;
+   try {
+      const Ref<Http::ClientRequest> request = _codec->WriteSoapRequest(call);
+      adapter->GetOpenUserAgent()->SendRequest(
+         request, Lumarin::MakeFunctor(this, &SoapScheduledItemImpl::RequestCompletedCb), sent);
+   } catch (const Lumarin::Exception& e) {
+      return Lumarin::System::GetThreadPool()->PostCompletion(
+         e.Clone(), 0, [self = Ref<SoapScheduledItemImpl>(this)](Lumarin::Exception* error, int) {
+            self->RequestCompletedCb(error, nullptr, nullptr);
+         });
+   }
+   {
+      const std::lock_guard<std::mutex> lock(_lock);
+      if (!_hasEnded)
+         _request = sent;
+   }
+   adapter->RequestStarted(sent, _method, target, _hasEnded);
+}
+
+bool SoapScheduledItemImpl::Cancel() {
+   std::unique_lock<std::mutex> lock(_lock);
+   const Ref<Http::PendingRequestItem> request = _request;
+   lock.unlock();
+   return request != nullptr && request->Terminate(nullptr);
+}
+
+void SoapScheduledItemImpl::RequestCompletedCb(Lumarin::Exception* error, Http::ClientResponse* response,
+                                               Http::PendingRequestItem* request) {
+   {
+      const std::lock_guard<std::mutex> lock(_lock);
+      _hasEnded = true;
+      _request = nullptr;
+   }
+   const InvokeCompletion completion = std::move(_completion);
+   Ref<Lumarin::Object> linked;
+   _adapterLink->GetTarget(linked);
+   SoapStubAdapterImpl* adapter = Lumarin::NarrowToType<SoapStubAdapterImpl>(linked);
+   if (adapter != nullptr)
+      adapter->RequestCompleted(request);
+
+   Ref<Any> result;
+   std::unique_ptr<Lumarin::Exception> failure;
+   try {
+      if (error == nullptr)
+         _codec->GetResultFromResponse(response, _method, SoapCodec::Style::Asynchronous, adapter, result);
+   } catch (const Lumarin::Exception& e) {
+      failure.reset(e.Clone());
+   } catch (const std::exception& e) {
+      failure.reset(
+         new Lumarin::InternalErrorException(e.what()));  // a filter's, or no memory for the result
+   }
+   linked = nullptr;
+   if (completion.IsSet())
+      completion(this, failure ? failure.get() : error, failure ? nullptr : result.Get());
+}
+
+}  // namespace Tavor
