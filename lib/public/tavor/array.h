@@ -58,6 +58,10 @@ public:
       _vec[index] = value;
    }
    void Append(const T& value) { _vec.push_back(value); }
+   void RemoveAt(int index) {
+      CheckIndex(index);
+      _vec.erase(_vec.begin() + index);
+   }
    void Reserve(int count) { _vec.reserve(count); }
    const std::vector<Item>& GetItems() const { return _vec; }
 

@@ -6,6 +6,7 @@
 
 #include <qadel/core/faults.h>
 #include <tavor/impersonate.h>
+#include "tavor/server/activationScope.h"
 #include "tavor/server/directServer.h"
 #include "tavor/types/stub.h"
 
@@ -86,23 +87,15 @@ private:
    InvokeCompletion _completion;  // belongs to who sets _completed
 };
 
-// The thread has no activation while it lives, and then the one that it had.
-class NoActivationScope {
-public:
-   NoActivationScope() : _caller(GetCurrentActivation()) { SetCurrentActivation(nullptr); }
-   NoActivationScope(const NoActivationScope&) = delete;
-   ~NoActivationScope() { SetCurrentActivation(_caller); }
-
-private:
-   const Ref<Activation> _caller;
-};
-
 // The method finds the thread as it would find one of the pool's.
 void RunOnThisThread(DirectAdapterServer* server, Activation* activation) {
-   const ForceRootOnStack processIdentity;  // needs the caller's activation at both its ends
-   const NoActivationScope noActivation;
-   const NoThreadContextScope noContext;
-   server->InvokeHere(activation);
+   ForceRootOnStack processIdentity;  // needs the caller's activation at both its ends
+   {
+      const ActivationScope noActivation(nullptr);
+      const NoThreadContextScope noContext;
+      server->InvokeHere(activation);
+   }
+   processIdentity.UnforceRoot();  // a user who is refused by now gets a fault; the destructor would stop
 }
 
 // The thread's own context changes when its scopes end, perhaps before the pool has begun the call.
@@ -200,7 +193,7 @@ private:
    }
 
    static void HandOver(const Call& call, void (AdapterServer::*invoke)(Activation*)) {
-      const NoActivationScope noActivation;
+      const ActivationScope noActivation(nullptr);
       (call.server.Get()->*invoke)(call.activation);
    }
 

@@ -1,10 +1,8 @@
 #include "valueAtPath.h"
 
-#include <algorithm>
-
 #include <tavor/array.h>
 #include <tavor/server.h>
-#include "tavor/values/pathParts.h"
+#include "tavor/values/arrayStep.h"
 
 namespace Tavor {
 namespace {
@@ -13,72 +11,12 @@ using Lumarin::Ref;
 
 const unsigned NO_POS = PropertyPath::NO_POS;
 
-// One component behind an array: "length" or a key.
-struct ArrayStep {
-   // Refuses the path unless the component at `pos` fits an array of `itemType`.
-   ArrayStep(const PropertyPath& path, unsigned pos, Type* itemType) {
-      if (path[pos - 1] == '.') {
-         if (path.GetIdentifier(pos) != "length")
-            RefusePath(path);
-         return;
-      }
-      form = path[pos] == '"' ? KeyForm::Text : KeyForm::Int;
-      if (form != GetKeyForm(itemType))
-         RefusePath(path);
-      if (form == KeyForm::Text)
-         text = path.GetStringKey(pos);
-      else
-         number = path.GetIntKey(pos);
-      if (itemType->GetKind() == Type::KIND_DATA_OBJECT)
-         keyField = Lumarin::NarrowToType<DataObjectType>(itemType)->GetProperty("key");
-   }
-
-   bool IsLength() const { return form == KeyForm::None; }
-
-   KeyForm form = KeyForm::None;
-   int number = 0;
-   std::string text;
-   DataProperty* keyField = nullptr;  // where the items are data objects
-};
-
 // The field that the component at `pos` names; refuses the path when `type` has none.
 DataProperty* GetField(DataObjectType* type, const PropertyPath& path, unsigned pos) {
    DataProperty* field = type && path[pos - 1] == '.' ? type->GetProperty(path.GetIdentifier(pos)) : nullptr;
    if (!field)
       RefusePath(path);
    return field;
-}
-
-bool HasKey(DataObject* item, const ArrayStep& step) {
-   if (!step.keyField->IsSet(item))
-      return false;
-   if (step.form == KeyForm::Int)
-      return step.keyField->GetInt(item) == step.number;
-   if (step.keyField->GetType()->GetKind() == Type::KIND_STRING)
-      return step.keyField->GetString(item) == step.text;
-   Ref<Any> reference;
-   step.keyField->GetObject(item, reference);
-   return reference && Lumarin::NarrowToType<MoRef>(reference)->GetId() == step.text;
-}
-
-template<class T>
-Ref<Any> FindPrimitive(Any* array, const T& key) {
-   const std::vector<T>& items = Lumarin::NarrowToType<Array<T>>(array)->GetItems();
-   return std::find(items.begin(), items.end(), key) == items.end() ? nullptr : new Primitive<T>(key);
-}
-
-// The first item with the key; null when there is none.
-Ref<Any> FindItem(Any* array, const ArrayStep& step) {
-   DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
-   if (!items)
-      return step.form == KeyForm::Int ? FindPrimitive(array, step.number) : FindPrimitive(array, step.text);
-   for (int i = 0, length = items->GetLength(); i < length; i++) {
-      Any* item = items->GetAt(i);
-      if (item && (step.keyField ? HasKey(static_cast<DataObject*>(item), step)
-                                 : static_cast<MoRef*>(item)->GetId() == step.text))
-         return item;
-   }
-   return nullptr;
 }
 
 std::string DemandLinkKey(Any* target, const PropertyPath& path) {
@@ -140,9 +78,10 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
       }
       if (pathOnly && path.NextPos(pos) == NO_POS)
          return false;
-      current = FindItem(current, step);
-      if (!current)
+      const int index = step.Find(current);
+      if (index < 0)
          return false;
+      current = step.GetItem(current, index);
    }
    if (pathOnly)
       return false;
@@ -172,7 +111,7 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
          RefusePath(path);
       if (ArrayType* arrayType = dynamic_cast<ArrayType*>(type)) {
          const ArrayStep step(path, pos, arrayType->GetItemType());
-         if (version && step.keyField && !step.keyField->IsVisible(version))
+         if (version && step.GetKeyField() && !step.GetKeyField()->IsVisible(version))
             break;
          type = step.IsLength() ? GetType<int>() : arrayType->GetItemType();
       } else {

@@ -1,0 +1,36 @@
+#include "cacheLog.h"
+
+#include <tavor/box.h>
+#include <tavor/printValue.h>
+#include "tavor/serialize/secrets.h"
+
+namespace Tavor {
+
+using Lumarin::Service::Logger;
+typedef Core::PropertyCollector::Change Change;
+
+Logger* GetPropCacheLogger() {
+   static Logger* const logger = [] {
+      Lumarin::Ref<Logger> created;
+      Lumarin::Service::GetDefaultLogger()->CreateChildLogger("PropertyCache", created);
+      created->IncRef();
+      return created.Get();
+   }();
+   return logger;
+}
+
+Lumarin::PrintFormatter PrintProperty(MoRef* object, const PropertyPath& path, Any* value) {
+   return IsSecretPath(object->GetMoType(), path.PrefixPath(0)) ? NOT_SHOWN : PrintValue(value);
+}
+
+Lumarin::Ref<Any> HideSecret(MoRef* object, Change* change) {
+   if (!IsSecretPath(object->GetMoType(), change->GetName()))
+      return change;
+   return new Change(change->GetName(), change->GetOp(), Box(NOT_SHOWN));
+}
+
+const std::string& GetOpTag(Change* change) {
+   return GetEnumType<Change::Op>()->GetTag(static_cast<int>(change->GetOp()));
+}
+
+}  // namespace Tavor

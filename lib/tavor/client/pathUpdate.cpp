@@ -1,0 +1,202 @@
+#include "pathUpdate.h"
+
+#include <tavor/box.h>
+#include <tavor/link.h>
+#include <tavor/printValue.h>
+#include "cacheLog.h"
+#include "tavor/serialize/valueDepth.h"
+#include "tavor/values/arrayStep.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::MessageFormatter;
+using Lumarin::NarrowToType;
+using Lumarin::Ref;
+using Lumarin::Service::Logger;
+typedef Core::PropertyCollector::Change Change;
+
+// Each change may hang a value below the last one. Without an end to that, copying or releasing the whole
+// would run out of stack. A level is a field or an item.
+const int MOST_LEVELS = 2 * MAX_VALUE_DEPTH;
+
+// A server's data may hold broken links. Only the one that a path follows matters.
+class IgnoreLinkErrorHandler : public ReportingLinkErrorHandler {
+protected:
+   void Report(Problem, const std::string&, DataObject*, DataObject*) const override {}
+};
+
+bool IsDeeperThan(Any* value, int levels) {
+   if (value == nullptr || levels == 0)
+      return value != nullptr;
+   if (DataArrayBase* items = dynamic_cast<DataArrayBase*>(value)) {
+      for (int i = 0; i < items->GetLength(); i++)
+         if (IsDeeperThan(items->GetAt(i), levels - 1))
+            return true;
+   } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
+      for (DataProperty* field : object->_GetDataType()->GetProperties()) {
+         Ref<Any> part;
+         if (!field->IsPrimitive() && !field->IsLink())
+            field->GetAny(object, part);
+         if (IsDeeperThan(part, levels - 1))
+            return true;
+      }
+   }
+   return false;
+}
+
+std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
+   const bool isText = step.GetForm() == KeyForm::Text;
+   const char* format = isText ? "No string found for key %1" : "No int found for %1";
+   if (step.GetKeyField() != nullptr)
+      format = isText ? "No data object found for key %1" : "No data object found for %1";
+   else if (itemType->GetKind() == Type::KIND_MANAGED_OBJECT)
+      format = "Moref %1 not found";
+   return MessageFormatter::ASPrint(format, step.GetKeyText());
+}
+
+class PathWalk {
+public:
+   PathWalk(MoRef* object, Any* rootVal, Change* change)
+      : _object(object),
+        _root(rootVal),
+        _change(change),
+        _path(change->GetName()),
+        _value(change->GetVal()) {}
+
+   PathUpdate Run();
+
+private:
+   Ref<Any> FollowLink(Any* key) const;
+   PathUpdate AssignField(DataObject* holder, DataProperty* field) const;
+   PathUpdate AddItem(Any* array, const ArrayStep& step) const;
+   PathUpdate ModifyArray(Any* array, const ArrayStep& step, int index) const;
+   void CheckReplacement(const ArrayStep& step) const;
+
+   MoRef* const _object;
+   Any* const _root;
+   Change* const _change;
+   const PropertyPath& _path;
+   Any* const _value;  // may be null
+};
+
+PathUpdate PathWalk::Run() {
+   Ref<Any> current = _root;
+   DataProperty* field = nullptr;  // the last one passed
+   unsigned next = _path.NextPos(0);
+   for (int level = 0; current != nullptr && next != PropertyPath::NO_POS && level < MOST_LEVELS; level++) {
+      const unsigned pos = std::exchange(next, _path.NextPos(next));
+      const bool isLast = next == PropertyPath::NO_POS;
+      if (current->_GetType()->GetKind() == Type::KIND_ARRAY) {
+         Type* itemType = NarrowToType<ArrayType>(current->_GetType())->GetItemType();
+         const ArrayStep step(_path, pos, itemType);
+         if (step.IsLength())
+            return {};
+         if (isLast && _change->GetOp() == Change::Op::Add)
+            return AddItem(current, step);
+         const int index = step.Find(current);
+         if (index < 0)
+            return {false, DescribeMissingItem(step, itemType)};
+         if (isLast)
+            return ModifyArray(current, step, index);
+         current = step.GetItem(current, index);
+         continue;
+      }
+      if (field != nullptr && field->IsStringLink())
+         current = FollowLink(current);
+      const Ref<DataObject> holder = dynamic_cast<DataObject*>(current.Get());
+      const bool namesField = holder != nullptr && _path[pos - 1] == '.';
+      field = namesField ? holder->_GetDataType()->GetProperty(_path.GetIdentifier(pos)) : nullptr;
+      if (field == nullptr)
+         break;
+      if (isLast)
+         return AssignField(holder, field);
+      if (field->IsStringLink() && !field->IsArray())
+         field->GetAny(holder, current);
+      else
+         field->GetObject(holder, current);
+   }
+   RefusePath(_path);
+}
+
+// Null when the key leads nowhere.
+Ref<Any> PathWalk::FollowLink(Any* key) const {
+   if (IsDeeperThan(_root, MOST_LEVELS))  // a link is a short way to any depth
+      return nullptr;
+   const IgnoreLinkErrorHandler handler;
+   Ref<LinkResolver> resolver;
+   CreateLinkResolver(NarrowToType<DataObject>(_root), handler, resolver);
+   return resolver->Resolve(Unbox<std::string>(key));
+}
+
+PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
+   if (_change->GetOp() != Change::Op::Assign)
+      RefusePath(_path);
+   Ref<Any> old;
+   field->GetAny(holder, old);
+   if (AreEqualAnys(old, _value))
+      return {};
+   try {
+      field->SetAny(holder, _value);
+      return {true, ""};
+   } catch (const Lumarin::TypeMismatchException&) {
+      const std::string error =
+         MessageFormatter::ASPrint("Wrong property type %1 for %2 (%3):\n%4",
+                                   _value == nullptr ? "(null)" : _value->_GetType()->GetName(),
+                                   field->GetName(), _path, PrintValue(HideSecret(_object, _change)));
+      LUMARIN_LOG(GetPropCacheLogger(), Logger::Error, "%1", error);
+      return {false, error};
+   }
+}
+
+PathUpdate PathWalk::AddItem(Any* array, const ArrayStep& step) const {
+   if (_value == nullptr)
+      RefusePath(_path);
+   if (DataArrayBase* items = dynamic_cast<DataArrayBase*>(array))
+      items->CheckedAppend(_value);
+   else if (step.GetForm() == KeyForm::Int)
+      NarrowToType<Array<int>>(array)->Append(Unbox<int>(_value));
+   else
+      NarrowToType<Array<std::string>>(array)->Append(Unbox<std::string>(_value));
+   return {true, ""};
+}
+
+PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) const {
+   DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
+   if (_change->GetOp() == Change::Op::Remove) {
+      if (items != nullptr)
+         items->RemoveAt(index);
+      else if (step.GetForm() == KeyForm::Int)
+         NarrowToType<Array<int>>(array)->RemoveAt(index);
+      else
+         NarrowToType<Array<std::string>>(array)->RemoveAt(index);
+      return {true, ""};
+   }
+   if (items == nullptr || _value == nullptr)  // an int or a text is its own key, and can't become another
+      RefusePath(_path);
+   CheckReplacement(step);
+   if (AreEqualAnys(items->GetAt(index), _value))
+      return {};
+   items->CheckedSetAt(index, _value);
+   return {true, ""};
+}
+
+void PathWalk::CheckReplacement(const ArrayStep& step) const {
+   const Type::Kind kind = _value->_GetType()->GetKind();
+   if (step.GetKeyField() == nullptr) {
+      if (dynamic_cast<MoRef*>(_value) == nullptr)
+         RefusePath(_path);
+   } else if (kind != Type::KIND_DATA_OBJECT && kind != Type::KIND_FAULT) {
+      LUMARIN_LOG(GetPropCacheLogger(), Logger::Error,
+                  "Object must be either a data object or a fault, but it is %1", static_cast<int>(kind));
+      RefusePath(_path);
+   }
+}
+
+}  // namespace
+
+PathUpdate ApplyPropertyPathUpdate(MoRef* object, Any* rootVal, Change* change) {
+   return PathWalk(object, rootVal, change).Run();
+}
+
+}  // namespace Tavor
