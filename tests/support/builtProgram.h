@@ -18,3 +18,19 @@ inline Lumarin::System::SysCommandSpec BuiltProgram(const std::string& name,
    }
    return {command, arguments, {}, {}};
 }
+
+// Runs it to its end, and gives what it wrote to standard output.
+inline std::string RunBuiltProgram(const std::string& name, const std::vector<std::string>& arguments) {
+   Lumarin::Ref<Lumarin::System::SysCommand> program;
+   Lumarin::System::GetSystemFactory()->CreateSysCommand(BuiltProgram(name, arguments), program);
+   if (!program->Start())
+      return program->GetErrorText();
+   Lumarin::Ref<Lumarin::Reader> output;
+   program->GetOutput(1, output);
+   Lumarin::Ref<Lumarin::System::ReadStreamSink> sink;
+   Lumarin::System::CreateReadStreamSink(output, -1, sink);
+   sink->WaitDone(-1);
+   std::string text;
+   sink->GetData(text);
+   return text;
+}

@@ -159,18 +159,21 @@ private:
    Tavor::DirectAdapterServer* const _server;
 };
 
-// Serves the well-known collector while it lives.
+// Serves a well-known collector while it lives.
 class ServedCollector {
 public:
-   explicit ServedCollector(Tavor::AdapterServer* server) : _server(server) {
-      Tavor::CreatePropertyCollector(CollectorClient::WELL_KNOWN_ID, server, _collector);
-      _server->RegisterManagedObject(_collector);
+   explicit ServedCollector(Tavor::AdapterServer* server,
+                            const std::string& id = CollectorClient::WELL_KNOWN_ID) {
+      Tavor::CreatePropertyCollector(id, server, _collector);
+      _installed->RegisterManagedObject(_collector);
    }
    ServedCollector(const ServedCollector&) = delete;
-   ~ServedCollector() { _server->UnregisterManagedObject(_collector); }
+   ~ServedCollector() { _installed->UnregisterManagedObject(_collector); }
+
+   Tavor::MoRef* GetRef() const { return _collector->_GetRef(); }
 
 private:
-   const Lumarin::Ref<Tavor::AdapterServer> _server;
+   Tavor::AdapterServer* const _installed = Tavor::GetAdapterServer();
    Lumarin::Ref<Tavor::Core::PropertyCollector> _collector;
 };
 

@@ -319,22 +319,11 @@ TEST_F(ProviderTest, SlowReadsAreLoggedAndCounted) {
 }
 
 TEST(WatchSettings, ComeFromTheConfiguration) {
-   Ref<Lumarin::System::SysCommand> program;
-   Lumarin::System::GetSystemFactory()->CreateSysCommand(
-      BuiltProgram(
-         "printWatchSettings",
-         {"propertyCollector/journalMaxChange", "-1", "propertyCollector/journalNumPruneThreshold", "many",
-          "propertyCollector/journalChangeEntryLimit", "3", "propertyProvider/lockWaitWarningThresholdUS",
-          "4", "propertyProvider/propFetchWarningThresholdUS", "5", "lumarin/extendedPropStats", "true"}),
-      program);
-   ASSERT_TRUE(program->Start());
-   Ref<Lumarin::Reader> output;
-   program->GetOutput(1, output);
-   Ref<Lumarin::System::ReadStreamSink> sink;
-   Lumarin::System::CreateReadStreamSink(output, -1, sink);
-   ASSERT_TRUE(sink->WaitDone(-1));
-   std::string text;
-   sink->GetData(text);
+   const std::string text = RunBuiltProgram(
+      "printWatchSettings",
+      {"propertyCollector/journalMaxChange", "-1", "propertyCollector/journalNumPruneThreshold", "many",
+       "propertyCollector/journalChangeEntryLimit", "3", "propertyProvider/lockWaitWarningThresholdUS", "4",
+       "propertyProvider/propFetchWarningThresholdUS", "5", "lumarin/extendedPropStats", "true"});
    EXPECT_EQ(text, "-1 1024 3 4 5 1\n");
 }
 
