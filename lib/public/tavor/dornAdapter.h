@@ -14,15 +14,15 @@
 //
 //    Lumarin::Dorn::ConnectDornSvc("/run/inventory.socket", svc);
 //    CreateDornStubAdapter(logger, svc, "/inventory/", adapter);
-//    Lumarin::Ref<Inventory::DeviceListStub> devices(new Inventory::DeviceListStub("devices", adapter,
-//    nullptr)); devices->GetAll(all); adapter->Close();
+//    devices = new Inventory::DeviceListStub("devices", adapter, nullptr);
+//    devices->GetAll(all);
+//    adapter->Close();
 //
 // At first only the host's own user may open the socket; `chmod` lets others in. Each connection has a
 // session, whose user is the one that the kernel names. A host with a `PrivilegeChecker` (privChecker.h)
 // gives that user rights in its `AuthorizeManager`, like one who has logged in:
 //
-//    bool HasEntityPrivilege(Lumarin::Session* session, AuthEntity*, const std::string& privilegeId) override
-//    {
+//    bool HasEntityPrivilege(Session* session, AuthEntity*, const std::string& privilegeId) override {
 //       return privilegeId == "System.Read" || session->GetUserBinding() == "operator";
 //    }
 //

@@ -16,10 +16,10 @@
 
 #include <string>
 
-#pragma GCC visibility push(default)
-
 struct DornDb;   // one connection
 struct DornCtx;  // a current path and perhaps a transaction; cheap
+
+#pragma GCC visibility push(default)
 
 enum DornResult {
    DORN_BAD_ARGUMENT = -1,

@@ -1,0 +1,169 @@
+#include "channel.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+
+#include "pool_work.h"
+
+namespace Lumarin {
+namespace Dorn {
+namespace {
+
+const std::size_t CHUNK_SIZE = 32 << 10;
+const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
+const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
+
+void Release(std::string& buffer) {
+   std::string().swap(buffer);
+}
+
+}  // namespace
+
+void Channel::Start() {
+   AwaitInput();
+}
+
+void Channel::AwaitInput() {
+   _watcher.WhenReadable([self = shared_from_this()] {
+      if (self->_sincePool < MOST_ON_LOOP && !self->_isTakingIn)
+         return self->Receive(CHUNK_SIZE);
+      self->_sincePool = 0;
+      QueuePoolWork([self] { self->Receive(MOST_IN_POOL); });
+   });
+}
+
+void Channel::Receive(std::size_t most) {
+   {
+      const std::lock_guard<std::mutex> lock(_receiveLock);
+      std::size_t total = 0;
+      for (std::size_t count = CHUNK_SIZE; count == CHUNK_SIZE && total < most; total += count)
+         count = ReceiveSomeNoLock();
+      _sincePool += total;
+   }
+   Flush();
+   if (!_hasEnded)
+      AwaitInput();
+}
+
+bool Channel::CatchUp() {
+   pollfd input = {_watcher.GetSocket(), POLLIN, 0};
+   if (poll(&input, 1, 0) == 0 && !_isTakingIn)
+      return true;
+   const std::lock_guard<std::mutex> lock(_receiveLock);
+   while (ReceiveSomeNoLock() == CHUNK_SIZE) {
+   }
+   return _input.empty();
+}
+
+std::size_t Channel::ReceiveSomeNoLock() {
+   if (_hasEnded)
+      return 0;
+   _isTakingIn = true;
+   char chunk[CHUNK_SIZE];
+   const int count = ReadSome(_watcher.GetSocket(), chunk, sizeof chunk);
+   bool goesOn = count < 0 && errno == EAGAIN;
+   if (count > 0)
+      CallForeign("Dorn hangs up on a connection: %1", [&] {
+         goesOn = TakeInNoLock({chunk, std::size_t(count)});
+      });
+   if (!goesOn)
+      EndNoLock();
+   _isTakingIn = !_input.empty();
+   return std::max(count, 0);
+}
+
+// The buffer grows with the bytes that come, not with the length that a peer announces.
+bool Channel::TakeInNoLock(std::string_view bytes) {
+   std::string_view rest = _input.empty() ? bytes : _input.append(bytes);
+   const std::size_t available = rest.size();
+   while (rest.size() >= LENGTH_SIZE) {
+      const std::uint64_t size = PeekMessageSize(rest);
+      if (size > MOST_MESSAGE_SIZE)
+         return false;
+      if (size > rest.size())
+         break;
+      Message message{};
+      if (!ReadMessage(rest.substr(0, size), message) || !OnMessage(message))
+         return false;
+      rest.remove_prefix(size);
+   }
+   if (_input.empty() || rest.size() < available)
+      std::string(rest).swap(_input);
+   return Recharge(_input, _inputCharge);
+}
+
+void Channel::Close() {
+   const std::lock_guard<std::mutex> lock(_receiveLock);
+   EndNoLock();
+}
+
+void Channel::EndNoLock() {
+   if (_hasEnded)
+      return;
+   shutdown(_watcher.GetSocket(), SHUT_RDWR);  // ends the waits, and so releases the channel and its output
+   Release(_input);
+   Recharge(_input, _inputCharge);
+   OnEnd();
+   _hasEnded = true;
+}
+
+void Channel::Queue(Message message) {
+   const std::lock_guard<std::mutex> lock(_queueLock);
+   _queue.push_back(std::move(message));
+}
+
+// Who has to wait for the lock mostly finds its messages sent, together with those of others.
+void Channel::Flush() {
+   const std::lock_guard<std::mutex> lock(_sendLock);
+   std::vector<Message> messages;
+   {
+      const std::lock_guard<std::mutex> queueLock(_queueLock);
+      messages.swap(_queue);
+   }
+   if (messages.empty())
+      return;
+   try {
+      for (const Message& message : messages)
+         AppendMessage(message, _output);
+   } catch (const std::bad_alloc&) {
+      shutdown(_watcher.GetSocket(), SHUT_RDWR);  // the peer must not miss a message and go on
+   }
+   SendNoLock();
+}
+
+void Channel::SendNoLock() {
+   const int socket = _watcher.GetSocket();
+   bool hasFailed = false;
+   while (_sent < _output.size() && !_awaitsRoom && !hasFailed) {
+      const ssize_t count = send(socket, &_output[_sent], _output.size() - _sent, MSG_NOSIGNAL);
+      if (count >= 0) {
+         _sent += count;
+      } else if (errno == EAGAIN) {
+         _awaitsRoom = true;
+         _watcher.WhenWritable([self = shared_from_this()] {
+            const std::lock_guard<std::mutex> lock(self->_sendLock);
+            self->_awaitsRoom = false;
+            self->SendNoLock();
+         });
+      } else {
+         hasFailed = errno != EINTR;
+      }
+   }
+   if (_sent > _output.size() / 2)
+      _output.substr(std::exchange(_sent, 0)).swap(_output);
+   if (hasFailed || !Recharge(_output, _outputCharge)) {
+      shutdown(socket, SHUT_RDWR);  // the receiving side finds the end
+      Release(_output);
+      _sent = 0;
+      Recharge(_output, _outputCharge);
+   }
+}
+
+bool Channel::Recharge(const std::string& buffer, std::size_t& charged) {
+   const long long before = std::exchange(charged, buffer.size());
+   const long long growth = static_cast<long long>(charged) - before;
+   return growth == 0 || Charge(growth) || growth < 0;
+}
+
+}  // namespace Dorn
+}  // namespace Lumarin

@@ -1,0 +1,79 @@
+#pragma once
+
+// One end of a Unix socket that carries messages. It holds no thread, and no buffer while it is idle.
+//
+// Sending never waits for the peer: what the socket does not take is kept. Receiving runs on one of the
+// layer's event loops; long messages and floods go on in the pool. There they queue behind the notices that
+// they have caused, so a peer cannot make work faster than the pool begins it.
+//
+// Any thread may use it. The order of the locks: receiving, a tree's, sending, the queue's.
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+#include "message.h"
+#include "unix_socket.h"
+
+namespace Lumarin {
+namespace Dorn {
+
+class Channel : public std::enable_shared_from_this<Channel> {
+public:
+   virtual ~Channel() = default;
+
+   // From now on it lives until the connection ends.
+   void Start();
+
+   // Queueing fixes the order and is cheap enough for a tree's lock. After Flush the peer can read it, unless
+   // the socket is full.
+   void Queue(Message message);
+   void Flush();
+
+   // Handles what has arrived, on this thread. False when a message has arrived only in part.
+   bool CatchUp();
+
+   void Close();  // not from OnMessage
+   bool HasEnded() const { return _hasEnded; }
+
+protected:
+   explicit Channel(FileDescriptor socket) : _watcher(std::move(socket)) {}
+
+   // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
+   // answered with false, is hung up on. What OnMessage queues is flushed.
+   virtual bool OnMessage(Message& message) = 0;
+   virtual void OnEnd() = 0;
+
+   // The buffers have grown or shrunk. False hangs up.
+   virtual bool Charge(long long) { return true; }
+
+private:
+   void AwaitInput();
+   void Receive(std::size_t most);
+   std::size_t ReceiveSomeNoLock();
+   bool TakeInNoLock(std::string_view bytes);
+   void EndNoLock();
+   void SendNoLock();
+   bool Recharge(const std::string& buffer, std::size_t& charged);
+
+   SocketWatcher _watcher;
+
+   std::mutex _receiveLock;
+   std::string _input;            // the beginning of a message; guarded by _receiveLock
+   std::size_t _inputCharge = 0;  // guarded by _receiveLock
+   std::size_t _sincePool = 0;    // bytes received since the last turn in the pool; of who awaits input
+   std::atomic<bool> _isTakingIn{false};  // bytes have left the socket and are not handled yet
+   std::atomic<bool> _hasEnded{false};
+
+   std::mutex _sendLock;  // guards the next four
+   std::string _output;
+   std::size_t _sent = 0;  // of _output
+   std::size_t _outputCharge = 0;
+   bool _awaitsRoom = false;
+
+   std::mutex _queueLock;
+   std::vector<Message> _queue;  // guarded by _queueLock
+};
+
+}  // namespace Dorn
+}  // namespace Lumarin

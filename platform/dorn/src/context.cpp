@@ -1,0 +1,119 @@
+#include "context.h"
+
+using namespace Lumarin::Dorn;
+
+namespace {
+
+const unsigned int LONGEST_WAIT_MS = 1000;  // between two calls of the wait function
+
+}  // namespace
+
+int DornCtx::Begin() {
+   return std::exchange(_isInTransaction, true) ? DORN_BAD_ARGUMENT : 0;
+}
+
+int DornCtx::End(bool commit) {
+   Changes changes = std::exchange(_changes, {});
+   _removals.clear();
+   const bool wasInTransaction = std::exchange(_isInTransaction, false);
+   if (!commit)
+      return 0;
+   if (!wasInTransaction)
+      return DORN_BAD_ARGUMENT;
+   return changes.empty() ? _db->Refresh("/") : _db->Commit(std::move(changes));
+}
+
+int DornCtx::Write(Change change) {
+   if (change.kind == Change::REMOVE)
+      _removals.push_back(_changes.size());
+   if (_changes.empty() && _isInTransaction)
+      _changes.reserve(8);
+   _changes.push_back(std::move(change));
+   return std::exchange(_isInTransaction, true) ? 0 : End(true);
+}
+
+int DornCtx::AddEntry(const std::string& array, std::string& entry) {
+   Number number = 0;
+   if (const int result = _db->Reserve(array, number); result < 0)
+      return result;
+   entry = MakeEntryPath(array, number);
+   return entry.size() >= DORN_PATH_SIZE ? DORN_PATH_TOO_LONG : Write({Change::CREATE, entry});
+}
+
+// Whether this transaction removes the node for good, or after its change number `since`. Only a keyed entry
+// can be written again.
+bool DornCtx::IsRemovedHere(const std::string& path, std::size_t since) const {
+   for (const std::size_t place : _removals) {
+      const std::string& removed = _changes[place].path;
+      if (IsBelow(path, removed) && (place >= since || GetEntryNumber(GetLastName(removed)) != 0))
+         return true;
+   }
+   return false;
+}
+
+// False when this transaction has left the node alone.
+bool DornCtx::ReadHere(const std::string& path, Text& text) const {
+   text = nullptr;
+   for (std::size_t i = _changes.size(); i-- > 0;) {
+      if (_changes[i].kind == Change::SET && _changes[i].path == path) {
+         if (!IsRemovedHere(path, i))
+            text = _changes[i].text;
+         return true;
+      }
+   }
+   return IsRemovedHere(path);
+}
+
+int DornCtx::Read(const std::string& path, Text& text) {
+   if (ReadHere(path, text))
+      return 0;
+   const int result = _db->Refresh(path);
+   if (result == 0)
+      text = _db->GetTree().Read(path).text;
+   return result;
+}
+
+int DornCtx::ReadWithDefault(const std::string& path, Text& text) {
+   const int result = Read(path, text);
+   if (result == 0 && !text)
+      text = _db->GetTree().ReadDefault(path);
+   return result;
+}
+
+int DornCtx::FindNextSibling(const std::string& path, std::string& sibling) {
+   const std::string parent(GetParent(path));
+   const std::string_view name = GetLastName(path);
+   if (const int result = _db->Refresh(parent + std::string(KEEP_ALIVE)); result < 0)
+      return result;
+   std::string next(name);
+   do {
+      next = _db->GetTree().FindNextChild(parent, next);
+   } while (!next.empty() && IsRemovedHere(parent + next + '/'));
+   for (std::size_t i = 0; i < _changes.size(); ++i) {
+      const std::string& written = _changes[i].path;
+      if (written.size() <= parent.size() || !IsBelow(written, parent) || IsRemovedHere(written, i))
+         continue;
+      const std::string_view child = GetFirstName(std::string_view(written).substr(parent.size()));
+      if (!IsWildcard(child) && ComesBefore(name, child) && (next.empty() || ComesBefore(child, next)))
+         next = child;
+   }
+   sibling = next.empty() ? next : parent + next + '/';
+   return 0;
+}
+
+int DornCtx::Wait(const std::string& path, const std::string& known, unsigned int timeoutMs) {
+   if (Text own; ReadHere(path, own) && (own ? *own : "") != known)
+      return 0;
+   for (;;) {
+      const unsigned int slice = std::min(timeoutMs, LONGEST_WAIT_MS);
+      int result = _db->Refresh(path);
+      if (result == 0)
+         result = _db->GetTree().Wait(path, known, Lumarin::Deadline::After(slice * 1000LL));
+      if (result <= 0)
+         return result;
+      if ((timeoutMs -= slice) == 0)
+         return 0;
+      if (waitFunc)
+         waitFunc(&timeoutMs);
+   }
+}

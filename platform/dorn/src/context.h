@@ -1,0 +1,34 @@
+#pragma once
+
+#include "db.h"
+
+// What stands behind the plain functions of dorn.cpp. Paths are plain here, and an int is 0 or a DornResult.
+//
+// A transaction is a list of changes that nobody else knows of until the commit. It takes no locks, so of two
+// that write one node the later wins.
+struct DornCtx {
+public:
+   explicit DornCtx(DornDb* db) : _db(db) {}
+
+   int Begin();
+   int End(bool commit);
+   int Write(Lumarin::Dorn::Change change);
+   int AddEntry(const std::string& array, std::string& entry);
+
+   int Read(const std::string& path, Lumarin::Dorn::Text& text);
+   int ReadWithDefault(const std::string& path, Lumarin::Dorn::Text& text);
+   int FindNextSibling(const std::string& path, std::string& sibling);  // "" at the end
+   int Wait(const std::string& path, const std::string& known, unsigned int timeoutMs);
+
+   std::string currentPath = "/";
+   DornWaitFunc waitFunc = nullptr;
+
+private:
+   bool IsRemovedHere(const std::string& path, std::size_t since = 0) const;
+   bool ReadHere(const std::string& path, Lumarin::Dorn::Text& text) const;
+
+   const Lumarin::Ref<DornDb> _db;
+   bool _isInTransaction = false;
+   Lumarin::Dorn::Changes _changes;
+   std::vector<std::size_t> _removals;  // their places in _changes
+};

@@ -1,0 +1,373 @@
+#include "home_tree.h"
+
+#include <lumarin/app.h>
+
+namespace Lumarin {
+namespace Dorn {
+namespace {
+
+const std::string_view STATUS = "status/";
+const std::size_t LONGEST_NUMBER = 11;  // as the text of an int
+const std::size_t LARGE = 4096;         // bytes; more than a plain fault takes
+const int MOST_SWEPT = 1000;            // entries, with the lock held once
+
+long long ReadSetting(const char* key, long long value) {
+   Ref<Service::Config::View> settings;
+   Service::GetApp()->GetConfig()->GetView(settings);
+   settings->GetLong(key, value);
+   return value;
+}
+
+}  // namespace
+
+// One time that the lock is held, and what it has to tell the guests.
+class HomeTree::Round : public Aftermath {
+public:
+   explicit Round(HomeTree& tree) : _lock(tree._lock) {}
+   ~Round() { QueueNews(); }
+
+   // Guests repeat their own changes themselves, when they get the reply.
+   void SetAuthor(const Member* author) { _author = author; }
+
+   void Tell(Member& member, const Change& change) {
+      if (!member.channel || &member == _author)
+         return;
+      if (member.news.empty())
+         _told.push_back(&member);
+      member.news.push_back(change);
+   }
+
+   void QueueNews() {
+      for (Member* member : std::exchange(_told, {})) {
+         member->channel->Queue({Message::UPDATE, 0, 0, {}, std::exchange(member->news, {})});
+         Flush(member->channel);
+      }
+   }
+
+private:
+   const std::lock_guard<std::mutex> _lock;
+   const Member* _author = nullptr;
+   std::vector<Member*> _told;  // their channels hold them
+};
+
+HomeTree::HomeTree()
+   : _entryLifetime(ReadSetting("dorn/entryLifetimeMS", 10 * 60 * 1000) * 1000),
+     _nextNumber(std::max(1LL, System::GetRealTime())) {}
+
+HomeTree& HomeTree::Get(const std::string& name) {
+   static auto& lock = *new std::mutex;
+   static auto& trees = *new std::map<std::string, HomeTree*>;
+   const std::lock_guard<std::mutex> guard(lock);
+   HomeTree*& tree = trees[name];
+   if (!tree)
+      tree = new HomeTree();
+   return *tree;
+}
+
+Quota& HomeTree::GetQuota(uid_t user) {
+   const long long limit = ReadSetting("dorn/maxUserMB", 256) * (1 << 20);
+   const std::lock_guard<std::mutex> lock(_lock);
+   Quota& quota = _quotas[user];
+   quota.limit = limit;
+   return quota;
+}
+
+std::shared_ptr<Member> HomeTree::Join(const Identity& identity) {
+   const auto member = std::make_shared<Member>(identity, nullptr);
+   Attend(member);
+   return member;
+}
+
+// It gets its connection with its first request.
+std::shared_ptr<Member> HomeTree::Join(const Identity& identity, Quota& quota,
+                                       std::shared_ptr<Channel> channel) {
+   const auto guest = std::make_shared<Member>(identity, &quota);
+   guest->channel = std::move(channel);
+   const std::lock_guard<std::mutex> lock(_lock);
+   _guests.insert(guest.get());
+   return guest;
+}
+
+void HomeTree::Leave(const std::shared_ptr<Member>& member) {
+   Round round(*this);
+   member->hasLeft = true;
+   member->channel = nullptr;
+   member->leases = {};
+   _guests.erase(member.get());
+   if (member->isConnected)
+      Apply({Change::REMOVE, MakeEntryPath(CONNECTIONS, member->connection)}, round);
+}
+
+std::optional<Identity> HomeTree::Identify(Number connection) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   const auto found = _connections.find(connection);
+   if (found == _connections.end())
+      return std::nullopt;
+   return found->second.member->identity;
+}
+
+int HomeTree::Attend(const std::shared_ptr<Member>& member) {
+   if (member->isConnected)
+      return 0;
+   Round round(*this);
+   return Connect(member, round);
+}
+
+int HomeTree::Reserve(const std::shared_ptr<Member>& member, std::string_view array, Number& number) {
+   Round round(*this);
+   const int result = Connect(member, round);
+   return result < 0 ? result : ReserveNumbers(array, 1, number);
+}
+
+int HomeTree::Commit(const std::shared_ptr<Member>& member, Changes& changes) {
+   Round round(*this);
+   const int result = Connect(member, round);
+   return result < 0 ? result : CommitChanges(member, changes, round);
+}
+
+bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
+   Round round(*this);
+   const bool isFirst = guest->connection == 0;
+   if (isFirst != (request.type == Message::HELLO) || (isFirst && request.number != PROTOCOL_VERSION))
+      return false;
+   Connect(guest, round);
+   Message reply{Message::REPLY};
+   switch (request.type) {
+      case Message::HELLO: reply.text = guest->identity.userName; break;
+      case Message::LEASE:
+         if (!IsPlainPath(request.text))
+            return false;
+         if ((reply.result = ReserveNumbers(request.text, LEASE_SIZE, reply.number)) == 0)
+            guest->leases.Add(reply.number);
+         break;
+      case Message::COMMIT:
+         reply.result = CommitChanges(guest, request.changes, round);
+         reply.number = guest->connection;
+         break;
+      case Message::FOLLOW:
+         if (!std::exchange(guest->followsKeepAlives, true))
+            reply.changes = _store.ListKeepAlives();
+         break;
+      case Message::SYNC: break;
+      default: return false;
+   }
+   round.QueueNews();
+   guest->channel->Queue(std::move(reply));
+   return true;
+}
+
+// Guests remember which arrays are served.
+void HomeTree::RemoveWatch(const std::shared_ptr<Watch>& watch) {
+   Round round(*this);
+   _listeners.RemoveWatch(watch);
+   if (watch->pattern.find("/##/") == std::string::npos)
+      return;
+   for (Member* guest : _guests) {
+      guest->channel->Queue({Message::UNSERVED});
+      round.Flush(guest->channel);
+   }
+}
+
+int HomeTree::Connect(const std::shared_ptr<Member>& member, Round& round) {
+   if (member->hasLeft)
+      return DORN_TREE_GONE;
+   if (member->isConnected)
+      return 0;
+   member->connection = _nextNumber++;
+   _connections[member->connection].member = member;
+   round.SetAuthor(nullptr);
+   Apply({Change::CREATE, MakeEntryPath(CONNECTIONS, member->connection), nullptr, member->connection},
+         round);
+   member->isConnected = true;
+   return 0;
+}
+
+int HomeTree::CheckArray(std::string_view array) {
+   if (array == CONNECTIONS)
+      return DORN_NOT_ALLOWED;
+   if (!_listeners.IsServed(array))
+      return DORN_NOT_SERVED;
+   if (_store.Locate(array).number != 0)
+      return DORN_BAD_ARGUMENT;
+   _store.AddArray(array);
+   return 0;
+}
+
+int HomeTree::ReserveNumbers(std::string_view array, unsigned count, Number& first) {
+   if (const int result = CheckArray(array); result < 0)
+      return result;
+   first = std::exchange(_nextNumber, _nextNumber + count);
+   return 0;
+}
+
+int HomeTree::CommitChanges(const std::shared_ptr<Member>& member, Changes& changes, Round& round) {
+   if (const int result = Check(*member, changes); result < 0)
+      return result;
+   for (Change& change : changes) {
+      Connect(member, round);  // the change before may have removed its own connection
+      round.SetAuthor(member.get());
+      change.author = member->connection;
+      Apply(change, round);
+   }
+   return 0;
+}
+
+// A guest's quota also holds for large answers to it. Small ones always pass: it must learn of its failure.
+int HomeTree::Check(Member& member, const Changes& changes) {
+   long long growth = 0;
+   bool reachesGuest = false;
+   for (const Change& change : changes) {
+      if (change.kind == Change::CREATE)
+         if (const int result = CheckArray(GetParent(change.path)); result < 0)
+            return result;
+      if (change.kind == Change::REMOVE && !IsEntryName(GetLastName(change.path)))
+         return DORN_BAD_ARGUMENT;
+      if (_quotas.empty())  // there never was a guest
+         continue;
+      const Store::Place place = _store.Locate(change.path);
+      const Quota* payer = member.quota;
+      if (member.IsGuest()) {
+         if (const int result = CheckGuestChange(member, change, place); result < 0)
+            return result;
+      } else if (place.entry) {
+         payer = GetOwner(*place.entry).quota;
+      }
+      reachesGuest = reachesGuest || payer || IsKeepAlive(change.path);
+      const std::size_t weight = payer && place.number != 0 ? GetWeight(change) : 0;
+      if (weight > (member.IsGuest() ? 0 : LARGE) && payer->entryBytes + (growth += weight) > payer->limit)
+         return DORN_NOT_ALLOWED;
+   }
+   return reachesGuest && !FitInMessage(changes) ? DORN_BAD_ARGUMENT : 0;
+}
+
+// Where there is no entry, there is one that this commit makes, or the change will be dropped.
+int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store::Place& place) {
+   bool isAllowed = false;
+   if (change.kind == Change::CREATE) {
+      isAllowed = place.IsRemoved() && place.key.empty() && guest.leases.Take(place.number);
+   } else if (place.number != 0) {
+      isAllowed = change.kind != Change::DECLARE && (!place.entry || &GetOwner(*place.entry) == &guest);
+   } else if (change.kind == Change::SET && IsKeepAlive(change.path)) {
+      // Only where the host expects one: these nodes are nobody's, and stay.
+      isAllowed = change.text->size() <= LONGEST_NUMBER &&
+                  (_listeners.IsServed(GetParent(change.path)) || _store.IsDeclared(change.path));
+   }
+   return isAllowed ? 0 : DORN_NOT_ALLOWED;
+}
+
+void HomeTree::Apply(const Change& change, Round& round) {
+   switch (change.kind) {
+      case Change::CREATE:
+         if (Entry* entry = _store.AddEntry(change.path, change.author)) {
+            _connections.at(change.author).entries.push_back(*entry);
+            Charge(*entry);
+            round.Tell(GetOwner(*entry), change);
+         }
+         return;
+      case Change::SET: return ApplySet(_store.Locate(change.path), change, round);
+      case Change::REMOVE: return ApplyRemove(_store.Locate(change.path), change, round);
+      case Change::DECLARE: _store.Declare(change.path, change.text); return TellFollowers(change, round);
+   }
+}
+
+void HomeTree::ApplySet(const Store::Place& place, const Change& change, Round& round) {
+   const bool isStatus = place.key == STATUS && !IsBelow(change.path, CONNECTIONS);
+   const bool isAnswer = isStatus && !_connections.at(change.author).member->IsGuest();
+   if (place.IsRemoved()) {
+      if (const auto found = _withdrawn.find(GetParent(change.path)); isAnswer && found != _withdrawn.end())
+         Forget(*_withdrawn.extract(found).mapped());
+      return;
+   }
+   Set(place, change, round);
+   if (!place.entry)
+      return TellFollowers(change, round);
+   Charge(*place.entry);
+   round.Tell(GetOwner(*place.entry), change);
+   place.entry->isAnswered |= isAnswer;
+   if (isStatus)
+      StartExpiry(*place.entry);
+}
+
+void HomeTree::ApplyRemove(const Store::Place& place, const Change& change, Round& round) {
+   if (place.IsRemoved())
+      return;
+   if (place.entry) {
+      round.Tell(GetOwner(*place.entry), change);
+   } else {
+      for (const Entry* entry : _store.ListEntriesBelow(change.path))
+         Apply({Change::REMOVE, entry->path}, round);
+      for (const Change& keepAlive : _store.ListKeepAlives())
+         if (keepAlive.kind == Change::SET && IsBelow(keepAlive.path, change.path))
+            TellFollowers({Change::REMOVE, keepAlive.path}, round);
+   }
+   std::unique_ptr<Entry> entry = Remove(place, change.path, round);
+   if (!entry)
+      return;
+   Connection& connection = _connections.at(entry->publisher);
+   if (place.number == entry->publisher) {
+      connection.member->isConnected = false;
+      for (Entry& left : connection.entries)
+         StartExpiry(left);
+   } else if (entry->charge > LARGE && !entry->isAnswered && change.author != 0 &&
+              _connections.at(change.author).member->IsGuest()) {
+      StartExpiry(*entry);
+      _withdrawn.emplace(change.path, std::move(entry));
+      return;
+   }
+   Forget(*entry);
+}
+
+void HomeTree::TellFollowers(const Change& change, Round& round) {
+   if (IsKeepAlive(change.path))
+      for (Member* guest : _guests)
+         if (guest->followsKeepAlives)
+            round.Tell(*guest, change);
+}
+
+void HomeTree::Charge(Entry& entry) {
+   if (Quota* quota = GetOwner(entry).quota; quota && entry.size > entry.charge)
+      quota->entryBytes += entry.size - std::exchange(entry.charge, entry.size);
+}
+
+// For an entry that has left the store and is about to be freed.
+void HomeTree::Forget(Entry& entry) {
+   const auto connection = _connections.find(entry.publisher);
+   if (Quota* quota = connection->second.member->quota)
+      quota->entryBytes -= entry.charge;
+   entry.byPublisher.unlink();
+   if (connection->second.entries.empty())
+      _connections.erase(connection);
+}
+
+void HomeTree::StartExpiry(Entry& entry) {
+   if (entry.byExpiry.is_linked())
+      return;
+   entry.expiry = System::GetMonotonicTime() + _entryLifetime;
+   _expiring.push_back(entry);
+   ScheduleSweep();
+}
+
+void HomeTree::ScheduleSweep() {
+   if (_expiring.empty() || std::exchange(_isSweepScheduled, true))
+      return;
+   Ref<System::ScheduledItem> timer;
+   System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); },
+                                          _expiring.front().expiry - System::GetMonotonicTime(), timer);
+}
+
+void HomeTree::Sweep() {
+   Round round(*this);
+   const long long now = System::GetMonotonicTime();
+   for (int i = 0; i < MOST_SWEPT && !_expiring.empty() && _expiring.front().expiry <= now; ++i) {
+      const Change removal{Change::REMOVE, _expiring.front().path};
+      if (const auto withdrawn = _withdrawn.extract(removal.path))
+         Forget(*withdrawn.mapped());
+      else
+         Apply(removal, round);
+   }
+   _isSweepScheduled = false;
+   ScheduleSweep();
+}
+
+}  // namespace Dorn
+}  // namespace Lumarin

@@ -1,0 +1,93 @@
+#pragma once
+
+// A tree in the process that holds it: its connections, what each may write, and how long entries stay.
+//
+// What must stay true:
+//
+// - A commit is checked whole before any of it is done.
+// - A guest is told of nothing but its own entries, among them its connection's, and the keep-alive values.
+//   It is told under the lock, and so in the order of the commits.
+// - No number is given out twice. They begin with the time of day, so that a guest who outlives the process
+//   does not mistake an entry or a connection of the next one for its old one.
+// - A connection is known, and with it its user, as long as one of its entries is there.
+
+#include <optional>
+#include <set>
+#include <unordered_map>
+
+#include <sys/types.h>
+
+#include "member.h"
+#include "tree.h"
+
+namespace Lumarin {
+namespace Dorn {
+
+class HomeTree : public Tree {
+public:
+   // Trees are made on first use and never freed.
+   static HomeTree& Get(const std::string& name);
+
+   Quota& GetQuota(uid_t user);
+   std::shared_ptr<Member> Join(const Identity& identity);
+   std::shared_ptr<Member> Join(const Identity& identity, Quota& quota, std::shared_ptr<Channel> channel);
+   void Leave(const std::shared_ptr<Member>& member);
+   std::optional<Identity> Identify(Number connection);
+
+   // For members of this process. Each gives one whose connection was removed a new one.
+   int Attend(const std::shared_ptr<Member>& member);
+   int Reserve(const std::shared_ptr<Member>& member, std::string_view array, Number& number);
+   int Commit(const std::shared_ptr<Member>& member, Changes& changes);
+
+   // The same for a guest. Queues the reply; false when the message is no request.
+   bool Answer(const std::shared_ptr<Member>& guest, Message& request);
+
+   void RemoveWatch(const std::shared_ptr<Watch>& watch) override;
+
+private:
+   template<Entry::Hook Entry::*HOOK>
+   using EntryList = boost::intrusive::list<Entry, boost::intrusive::member_hook<Entry, Entry::Hook, HOOK>,
+                                            boost::intrusive::constant_time_size<false>>;
+   struct Connection {
+      std::shared_ptr<Member> member;
+      EntryList<&Entry::byPublisher> entries;
+   };
+   class Round;
+
+   HomeTree();
+
+   // These expect the lock held.
+   int Connect(const std::shared_ptr<Member>& member, Round& round);
+   int CheckArray(std::string_view array);
+   int ReserveNumbers(std::string_view array, unsigned count, Number& first);
+   int CommitChanges(const std::shared_ptr<Member>& member, Changes& changes, Round& round);
+   int Check(Member& member, const Changes& changes);
+   int CheckGuestChange(Member& guest, const Change& change, const Store::Place& place);
+   void Apply(const Change& change, Round& round);
+   void ApplySet(const Store::Place& place, const Change& change, Round& round);
+   void ApplyRemove(const Store::Place& place, const Change& change, Round& round);
+   void TellFollowers(const Change& change, Round& round);
+   Member& GetOwner(const Entry& entry) { return *_connections.at(entry.publisher).member; }
+   void Charge(Entry& entry);
+   void Forget(Entry& entry);
+   void StartExpiry(Entry& entry);
+   void ScheduleSweep();
+
+   void Sweep();
+
+   const long long _entryLifetime;
+
+   // All guarded by _lock.
+   Number _nextNumber;
+   std::unordered_map<Number, Connection> _connections;
+   std::set<Member*> _guests;
+   std::map<uid_t, Quota> _quotas;
+   // Large entries that a guest removed before their answer. The server may still hold what it read from
+   // them, so they count against the quota until the answer comes or they expire.
+   std::map<std::string, std::unique_ptr<Entry>, std::less<>> _withdrawn;
+   EntryList<&Entry::byExpiry> _expiring;  // the earliest first
+   bool _isSweepScheduled = false;
+};
+
+}  // namespace Dorn
+}  // namespace Lumarin

@@ -1,0 +1,103 @@
+#pragma once
+
+// Who is to learn of a tree's changes: callbacks by pattern, and threads that wait for a node.
+//
+// The tree's lock guards all of it. Under that lock a commit only collects whom it must tell, in an
+// Aftermath; they are told once the lock is released.
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+
+#include <dorn/dorn.h>
+#include <lumarin/functor.h>
+
+#include "deadline.h"
+#include "store.h"
+
+namespace Lumarin {
+namespace Dorn {
+
+class Channel;
+
+// A result that one thread waits for and another gives. Both hold it.
+class Outcome {
+public:
+   void Give(int result);
+   std::optional<int> Wait(const Deadline& deadline);  // nothing when the time is over
+
+private:
+   std::mutex _lock;
+   std::condition_variable _given;
+   std::optional<int> _result;  // guarded by _lock
+};
+
+struct Watch {
+   Watch(const std::string& pattern, const Functor<void, DornUpdateInfo*>& callback)
+      : pattern(pattern), callback(callback) {}
+
+   const std::string pattern;
+   const Functor<void, DornUpdateInfo*> callback;
+   std::atomic<bool> isActive{true};
+   std::size_t notice = 0;  // its place in the aftermath of the running commit, if it has one there
+};
+
+struct Waiter : Outcome {
+   std::string known;
+};
+
+// What is left to do when the tree's lock is released. Declare it before the lock's guard.
+class Aftermath {
+public:
+   Aftermath() = default;
+   Aftermath(const Aftermath&) = delete;
+   ~Aftermath();
+
+   void Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path);
+   void Wake(std::shared_ptr<Waiter> waiter, int result) { _woken.emplace_back(std::move(waiter), result); }
+   void Flush(std::shared_ptr<Channel> channel) { _channels.push_back(std::move(channel)); }
+   void Free(Nodes nodes) { _garbage.push_back(std::move(nodes)); }
+
+private:
+   struct Notice {
+      std::shared_ptr<Watch> watch;
+      std::vector<DornUpdateInfo> records;
+   };
+   static void Deliver(Notice& notice);
+
+   std::vector<Notice> _notices;
+   std::vector<std::pair<std::shared_ptr<Waiter>, int>> _woken;
+   std::vector<std::shared_ptr<Channel>> _channels;
+   std::vector<Nodes> _garbage;
+};
+
+class Listeners {
+public:
+   void AddWatch(const std::shared_ptr<Watch>& watch);
+   void RemoveWatch(const std::shared_ptr<Watch>& watch);
+   void AddWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter);
+   bool RemoveWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter);  // false once woken
+
+   // Whether somebody watches for new entries of the array.
+   bool IsServed(std::string_view array) const;
+
+   void NoteSet(const std::string& path, const std::string& text, bool isNew, Aftermath& aftermath);
+   // All at and below `top` has gone; `nodes` was set of it, with `prefix` before their keys. Waits there end
+   // with `result`.
+   void NoteRemoved(std::string_view top, std::string_view prefix, const Nodes& nodes, int result,
+                    Aftermath& aftermath);
+
+private:
+   typedef ByPath<std::vector<std::shared_ptr<Watch>>> Watches;
+
+   Watches& GetWatches(const Watch& watch) { return HasWildcard(watch.pattern) ? _patterns : _singles; }
+   void NotifyPatterns(const std::string& path, int kind, Aftermath& aftermath);
+
+   Watches _patterns;  // few, and each is tried
+   Watches _singles;   // one for each asynchronous call
+   std::multimap<std::string, std::shared_ptr<Waiter>, std::less<>> _waiters;
+};
+
+}  // namespace Dorn
+}  // namespace Lumarin

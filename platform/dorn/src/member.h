@@ -1,0 +1,58 @@
+#pragma once
+
+// One user of a HomeTree, as the tree knows it: a service of its own process, or a guest behind the socket. A
+// member has one connection at a time. The tree's lock guards what is not constant or atomic.
+
+#include <atomic>
+#include <map>
+#include <memory>
+
+#include "channel.h"
+
+namespace Lumarin {
+namespace Dorn {
+
+// Whom a connection stands for.
+struct Identity {
+   std::string userName;    // "" for nobody
+   std::string socketPath;  // "" in the tree's own process
+};
+
+// What all guests of one user take in the tree's process, those that have gone included.
+struct Quota {
+   std::atomic<long long> limit{0};  // for each of the next two
+   long long entryBytes = 0;
+   std::atomic<long long> bufferBytes{0};
+   std::atomic<int> sockets{0};
+};
+
+// The numbers that a guest may still give to new entries. It gets them in advance, which spares each call a
+// round trip, and can use each once.
+class Leases {
+public:
+   void Add(Number first);
+   bool Take(Number number);
+
+private:
+   std::map<Number, std::uint64_t> _unused;  // by the first number, a bit for each
+};
+
+struct Member {
+   Member(const Identity& identity, Quota* quota) : identity(identity), quota(quota) {}
+   bool IsGuest() const { return quota != nullptr; }
+
+   const Identity identity;
+   Quota* const quota;                    // a guest's
+   Number connection = 0;                 // the latest
+   std::atomic<bool> isConnected{false};  // that one's node is there
+   bool hasLeft = false;
+
+   // Of a guest, until it leaves.
+   std::shared_ptr<Channel> channel;
+   Leases leases;
+   bool followsKeepAlives = false;
+   Changes news;  // of the running commit
+};
+
+}  // namespace Dorn
+}  // namespace Lumarin

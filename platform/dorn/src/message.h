@@ -1,0 +1,54 @@
+#pragma once
+
+// What goes over the socket. A guest (remote_db.cpp) asks, and the tree's process (HomeTree::Answer) replies
+// to each request, in their order; between the replies it tells what others have changed.
+//
+// Every message has one form. Numbers have fixed widths, the low byte first:
+//
+//    length of the rest:4  type:1  result:4  number:8  text  count:4  and so many changes
+//    change = kind:1  author:8  path  text            path, text = length:4 and bytes, none of them 0
+//
+// The tests' RawGuest writes the form by hand, and fuzz/dorn_socket.cpp attacks it.
+
+#include "change.h"
+
+namespace Lumarin {
+namespace Dorn {
+
+const Number PROTOCOL_VERSION = 1;
+const std::size_t LENGTH_SIZE = 4;
+const std::size_t MOST_MESSAGE_SIZE = 64 << 20;
+const std::size_t MOST_CHANGES = 1 << 18;  // short ones take more memory than bytes on the socket
+const unsigned LEASE_SIZE = 64;
+
+struct Message {
+   enum Type : std::uint8_t {
+      // Requests. Each gives a guest whose connection node was removed a new one.
+      HELLO = 1,   // `number` is the version; the reply's `text` is the user
+      LEASE = 2,   // `text` is an array; the reply's `number` is the first of LEASE_SIZE for new entries
+      COMMIT = 3,  // the reply's `number` is the author, and the guest repeats its changes itself
+      FOLLOW = 4,  // the reply holds the keep-alive values, and updates tell of them from then on
+      SYNC = 5,    // only asks for a reply
+      // From the tree's process.
+      REPLY = 6,
+      UPDATE = 7,   // one commit, as far as the guest may see it
+      UNSERVED = 8  // an array may have lost its server
+   };
+
+   Type type;
+   std::int32_t result = 0;
+   Number number = 0;
+   std::string text = {};
+   Changes changes = {};
+};
+
+bool FitInMessage(const Changes& changes);
+void AppendMessage(const Message& message, std::string& out);
+
+// The size of the message that `bytes` begin with, of which there are LENGTH_SIZE at least.
+std::uint64_t PeekMessageSize(std::string_view bytes);
+// False when the bytes are not exactly one message whose paths are plain.
+bool ReadMessage(std::string_view bytes, Message& out);
+
+}  // namespace Dorn
+}  // namespace Lumarin

@@ -1,0 +1,247 @@
+// A guest's side of the socket; sharing.cpp has the other. The guest reads in its Replica, and asks the
+// tree's process only to commit, and now and then for numbers.
+
+#include <deque>
+#include <set>
+
+#include <lumarin/exception.h>
+
+#include "db.h"
+
+namespace Lumarin {
+namespace Dorn {
+namespace {
+
+const long long HELLO_TIMEOUT = 10 * 1000000;
+
+// One connection, from its start to its loss. A reply takes effect where it is received, and so in its order
+// among the updates.
+class Link : public Channel {
+public:
+   Link(FileDescriptor socket, std::shared_ptr<Replica> replica)
+      : Channel(std::move(socket)), _replica(std::move(replica)) {}
+
+   // Gives the reply's result, DORN_TREE_GONE when none comes.
+   int Ask(Message request, long long timeout = -1) {
+      const auto question = std::make_shared<Question>();
+      question->request = request;
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         if (_isLost)
+            return DORN_TREE_GONE;
+         _questions.push_back(question);
+         Queue(std::move(request));
+      }
+      Flush();
+      return question->Wait(Deadline::ForTimeout(timeout)).value_or(DORN_TREE_GONE);
+   }
+
+   int Reserve(const std::string& array, Number& number) {
+      if (TakeNumber(array, number))
+         return 0;
+      const std::lock_guard<std::mutex> lock(_leaseLock);
+      while (!TakeNumber(array, number))
+         if (const int result = Ask({Message::LEASE, 0, 0, array}); result < 0)
+            return result;
+      return 0;
+   }
+
+   // Whether an entry is made with a number that an earlier connection got.
+   bool HasStaleEntry(const Changes& changes) {
+      const std::lock_guard<std::mutex> lock(_lock);
+      for (const Change& change : changes)
+         if (change.kind == Change::CREATE && GetEntryNumber(GetLastName(change.path)) < _firstNumber)
+            return true;
+      return false;
+   }
+
+   std::string GetUserName() {
+      const std::lock_guard<std::mutex> lock(_lock);
+      return _userName;
+   }
+
+   bool FollowsKeepAlives() const { return _followsKeepAlives; }
+
+private:
+   struct Question : Outcome {
+      Message request;
+   };
+
+   bool TakeNumber(const std::string& array, Number& number) {
+      const std::lock_guard<std::mutex> lock(_lock);
+      if (_nextNumber == _endNumber || _served.count(array) == 0)
+         return false;
+      number = _nextNumber++;
+      return true;
+   }
+
+   bool OnMessage(Message& message) override {
+      if (message.type == Message::UPDATE) {
+         _replica->Repeat(message.changes, true);
+         return true;
+      }
+      std::unique_lock<std::mutex> lock(_lock);
+      if (message.type == Message::UNSERVED) {
+         _served.clear();
+         return true;
+      }
+      if (message.type != Message::REPLY || message.result > 0 || _questions.empty())
+         return false;
+      const std::shared_ptr<Question> question = _questions.front();
+      lock.unlock();
+      if (message.result == 0)
+         TakeEffect(question->request, message);
+      lock.lock();
+      _questions.pop_front();
+      lock.unlock();
+      question->Give(message.result);
+      return true;
+   }
+
+   void TakeEffect(Message& request, const Message& reply) {
+      if (request.type == Message::COMMIT) {
+         for (Change& change : request.changes)
+            change.author = reply.number;
+         _replica->Repeat(request.changes, true);
+      } else if (request.type == Message::FOLLOW) {
+         _replica->Repeat(reply.changes, false);
+         _followsKeepAlives = true;
+      } else if (request.type == Message::HELLO) {
+         const std::lock_guard<std::mutex> lock(_lock);
+         _userName = reply.text;
+      } else if (request.type == Message::LEASE) {
+         const std::lock_guard<std::mutex> lock(_lock);
+         _served.insert(request.text);
+         _firstNumber = std::min(_firstNumber, reply.number);
+         _nextNumber = reply.number;
+         _endNumber = reply.number + LEASE_SIZE;
+      }
+   }
+
+   void OnEnd() override {
+      _replica->Lose();
+      const std::lock_guard<std::mutex> lock(_lock);
+      _isLost = true;
+      for (const std::shared_ptr<Question>& question : std::exchange(_questions, {}))
+         question->Give(DORN_TREE_GONE);
+   }
+
+   const std::shared_ptr<Replica> _replica;
+   std::atomic<bool> _followsKeepAlives{false};
+   std::mutex _leaseLock;  // one thread asks for numbers, for all
+
+   std::mutex _lock;                                  // guards all that follows
+   std::deque<std::shared_ptr<Question>> _questions;  // in the order in which they are sent
+   bool _isLost = false;
+   std::string _userName;
+   std::set<std::string> _served;  // arrays
+   Number _firstNumber = ~Number{0};
+   Number _nextNumber = 0;
+   Number _endNumber = 0;
+};
+
+class RemoteDb : public DornDb {
+public:
+   explicit RemoteDb(const std::string& socketPath) : _socketPath(socketPath), _link(Connect()) {}
+
+   Tree& GetTree() override { return *_replica; }
+
+   int Refresh(std::string_view path) override {
+      if (IsKeepAlive(path))
+         _wantsKeepAlives = true;
+      std::shared_ptr<Link> link;
+      return GetLink(link);
+   }
+
+   int Reserve(const std::string& array, Number& number) override {
+      std::shared_ptr<Link> link;
+      const int result = GetLink(link);
+      return result < 0 ? result : link->Reserve(array, number);
+   }
+
+   int Commit(Changes changes) override {
+      if (!FitInMessage(changes))
+         return DORN_BAD_ARGUMENT;
+      std::shared_ptr<Link> link;
+      if (const int result = GetLink(link); result < 0)
+         return result;
+      if (link->HasStaleEntry(changes))
+         return DORN_TREE_GONE;
+      return link->Ask({Message::COMMIT, 0, 0, {}, std::move(changes)});
+   }
+
+   std::optional<Identity> Identify(Number connection) override {
+      std::shared_ptr<Link> link;
+      if (GetLink(link) < 0 ||
+          (connection && !_replica->GetPublisher(MakeEntryPath(CONNECTIONS, connection))))
+         return std::nullopt;
+      return Identity{link->GetUserName(), _socketPath};
+   }
+
+   void Close() override {
+      const std::lock_guard<std::mutex> lock(_connectLock);
+      std::atomic_exchange(&_link, {})->Close();
+   }
+
+private:
+   // Throws Exception when nobody answers.
+   std::shared_ptr<Link> Connect() {
+      FileDescriptor socket = OpenUnixSocket();
+      if (const int error = ConnectUnixSocket(socket.Get(), _socketPath))
+         throw Exception("Cannot connect to " + _socketPath + ": " + DescribeSystemError(error));
+      const auto link = std::make_shared<Link>(std::move(socket), _replica);
+      link->Start();
+      if (link->Ask({Message::HELLO, 0, PROTOCOL_VERSION}, HELLO_TIMEOUT) < 0) {
+         link->Close();
+         throw Exception("No Dorn tree answers at " + _socketPath);
+      }
+      return link;
+   }
+
+   // Gives a link that was alive just now, and all whose news are in the replica.
+   int GetLink(std::shared_ptr<Link>& link) {
+      link = std::atomic_load(&_link);
+      if (!link)
+         return DORN_TREE_GONE;
+      const bool isCurrent = link->CatchUp();
+      if (link->HasEnded() && !Reconnect(link))
+         return DORN_TREE_GONE;
+      if (_wantsKeepAlives && !link->FollowsKeepAlives())
+         return link->Ask({Message::FOLLOW});
+      return isCurrent && _replica->HasConnectionNode() ? 0 : link->Ask({Message::SYNC});
+   }
+
+   // Threads that have waited for another's attempt share its failure: it may have taken seconds.
+   bool Reconnect(std::shared_ptr<Link>& link) {
+      const long long arrival = System::GetMonotonicTime();
+      const std::lock_guard<std::mutex> lock(_connectLock);
+      link = std::atomic_load(&_link);
+      if (!link || !link->HasEnded())
+         return link != nullptr;
+      if (arrival < _lastFailure)
+         return false;
+      try {
+         std::atomic_store(&_link, link = Connect());
+         return true;
+      } catch (const std::exception&) {
+         _lastFailure = System::GetMonotonicTime();
+         return false;
+      }
+   }
+
+   const std::string _socketPath;
+   const std::shared_ptr<Replica> _replica = std::make_shared<Replica>();  // of one link at a time
+   std::atomic<bool> _wantsKeepAlives{false};
+   std::mutex _connectLock;
+   long long _lastFailure = 0;   // guarded by _connectLock
+   std::shared_ptr<Link> _link;  // null once closed; read atomically, changed under _connectLock
+};
+
+}  // namespace
+
+void ConnectDornSvc(const std::string& socketPath, Ref<DornSvc>& out) {
+   out = MakeSvc(new RemoteDb(socketPath));
+}
+
+}  // namespace Dorn
+}  // namespace Lumarin

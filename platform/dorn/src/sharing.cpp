@@ -1,0 +1,217 @@
+// The socket in the tree's process; remote_db.cpp has the other side. Nothing that comes through it is
+// trusted: who a guest is, the kernel says, and what it may do, HomeTree.
+
+#include <pwd.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <set>
+
+#include <lumarin/dorn_svc.h>
+#include <lumarin/exception.h>
+#include <lumarin/thread.h>
+
+#include "home_tree.h"
+#include "pool_work.h"
+
+namespace Lumarin {
+namespace Dorn {
+namespace {
+
+const mode_t OWNER_ONLY = 0600;
+const long long ACCEPT_PAUSE = 100000;  // microseconds, while the process has no file to spare
+
+// No name can be mistaken for a number here: none begins with "#".
+std::string GetUserName(uid_t user) {
+   passwd record;
+   passwd* found = nullptr;
+   std::vector<char> buffer(1024);
+   while (getpwuid_r(user, &record, buffer.data(), buffer.size(), &found) == ERANGE)
+      buffer.resize(2 * buffer.size());
+   return found ? found->pw_name : "#" + std::to_string(user);
+}
+
+// One user's processes must not take all the files that this process may open.
+int GetMostSockets() {
+   rlimit files = {1024, 1024};
+   getrlimit(RLIMIT_NOFILE, &files);
+   return std::min<rlim_t>(files.rlim_cur / 2, 16384);
+}
+
+// A file that is the socket's, for as long as this lives.
+class SocketFile {
+public:
+   SocketFile(int socket, const std::string& path) : _path(path) {
+      fchmod(socket, OWNER_ONLY);  // the file is made with this mode
+      int error = BindUnixSocket(socket, path);
+      if (error == EADDRINUSE) {
+         RemoveLeftover();
+         error = BindUnixSocket(socket, path);
+      }
+      if (error != 0)
+         Fail(error);
+      if (lstat(path.c_str(), &_file) != 0)
+         Fail(errno);
+      if ((_file.st_mode & ACCESSPERMS) != OWNER_ONLY && chmod(path.c_str(), OWNER_ONLY) != 0)
+         Fail(errno);
+      if (listen(socket, SOMAXCONN) != 0)
+         Fail(errno);
+   }
+   SocketFile(const SocketFile&) = delete;
+
+   // Another may have taken the path meanwhile.
+   ~SocketFile() {
+      struct stat file;
+      if (lstat(_path.c_str(), &file) == 0 && file.st_dev == _file.st_dev && file.st_ino == _file.st_ino)
+         unlink(_path.c_str());
+   }
+
+private:
+   void RemoveLeftover() {
+      struct stat file;
+      if (lstat(_path.c_str(), &file) != 0)
+         return;
+      const bool isLeftover = S_ISSOCK(file.st_mode)
+                                 ? ConnectUnixSocket(OpenUnixSocket().Get(), _path) == ECONNREFUSED
+                                 : S_ISREG(file.st_mode) && file.st_size == 0;
+      if (!isLeftover)
+         throw AlreadyExistsException(_path);
+      unlink(_path.c_str());
+   }
+
+   [[noreturn]] void Fail(int error) {
+      throw Exception("Cannot listen at " + _path + ": " + DescribeSystemError(error));
+   }
+
+   const std::string _path;
+   struct stat _file;
+};
+
+// Takes guests in until it is closed, and then hangs up on them.
+class Door : public std::enable_shared_from_this<Door> {
+public:
+   Door(HomeTree& tree, const std::string& path, FileDescriptor socket)
+      : _tree(tree), _path(path), _watcher(std::move(socket)) {}
+
+   void AwaitGuest();
+   void Forget(const std::shared_ptr<Channel>& guest);
+   void Close();
+
+private:
+   void Accept();
+   void Admit(FileDescriptor socket);
+
+   HomeTree& _tree;
+   const std::string _path;
+   SocketWatcher _watcher;
+   std::mutex _lock;
+   std::set<std::shared_ptr<Channel>> _guests;  // guarded by _lock
+   std::atomic<bool> _isClosed{false};          // set under _lock
+};
+
+class Guest : public Channel {
+public:
+   Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota)
+      : Channel(std::move(socket)), _door(std::move(door)), _tree(tree), _quota(quota) {
+      ++_quota.sockets;
+   }
+   ~Guest() override { --_quota.sockets; }
+
+   void Enter(const Identity& identity) {
+      _member = _tree.Join(identity, _quota, shared_from_this());
+      Start();
+   }
+
+private:
+   bool OnMessage(Message& message) override { return _tree.Answer(_member, message); }
+   void OnEnd() override {
+      _tree.Leave(_member);
+      _door->Forget(shared_from_this());
+   }
+   bool Charge(long long bytes) override { return (_quota.bufferBytes += bytes) <= _quota.limit; }
+
+   const std::shared_ptr<Door> _door;
+   HomeTree& _tree;
+   Quota& _quota;
+   std::shared_ptr<Member> _member;
+};
+
+// In the pool, since the name of a user may take long to find.
+void Door::AwaitGuest() {
+   if (!_isClosed)
+      _watcher.WhenReadable([self = shared_from_this()] { QueuePoolWork([self] { self->Accept(); }); });
+}
+
+void Door::Accept() {
+   FileDescriptor socket(accept4(_watcher.GetSocket(), nullptr, nullptr, SOCK_CLOEXEC));
+   if (socket.IsOpen()) {
+      CallForeign("Dorn cannot take a connection: %1", [&] { Admit(std::move(socket)); });
+   } else if (errno != EAGAIN && !_isClosed) {
+      Ref<System::ScheduledItem> timer;
+      System::GetThreadPool()->ScheduleTimer([self = shared_from_this()](auto*) { self->AwaitGuest(); },
+                                             ACCEPT_PAUSE, timer);
+      return;
+   }
+   AwaitGuest();
+}
+
+void Door::Admit(FileDescriptor socket) {
+   ucred peer;
+   socklen_t size = sizeof peer;
+   if (getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0)
+      throw Exception(DescribeSystemError(errno));
+   Quota& quota = _tree.GetQuota(peer.uid);
+   if (quota.sockets >= GetMostSockets())
+      return;
+   const Identity identity{GetUserName(peer.uid), _path};
+   const auto guest = std::make_shared<Guest>(std::move(socket), shared_from_this(), _tree, quota);
+   const std::lock_guard<std::mutex> lock(_lock);
+   if (_isClosed)
+      return;
+   _guests.insert(guest);
+   guest->Enter(identity);
+}
+
+void Door::Forget(const std::shared_ptr<Channel>& guest) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   _guests.erase(guest);
+}
+
+void Door::Close() {
+   std::unique_lock<std::mutex> lock(_lock);
+   _isClosed = true;
+   const auto guests = std::exchange(_guests, {});
+   lock.unlock();
+   shutdown(_watcher.GetSocket(), SHUT_RDWR);  // ends the wait, which holds the door
+   for (const std::shared_ptr<Channel>& guest : guests)
+      guest->Close();
+}
+
+class Sharing : public ObjectImpl {
+public:
+   Sharing(HomeTree& tree, const std::string& path, FileDescriptor socket)
+      : _file(std::in_place, socket.Get(), path),
+        _door(std::make_shared<Door>(tree, path, std::move(socket))) {
+      _door->AwaitGuest();
+   }
+   // The file goes while the socket still holds it: later its number could be that of a successor's.
+   ~Sharing() override {
+      _file.reset();
+      _door->Close();
+   }
+
+private:
+   std::optional<SocketFile> _file;
+   const std::shared_ptr<Door> _door;
+};
+
+}  // namespace
+
+void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<Object>& out) {
+   out = new Sharing(HomeTree::Get(tree), socketPath, OpenUnixSocket());
+}
+
+}  // namespace Dorn
+}  // namespace Lumarin

@@ -1,0 +1,74 @@
+#include "unix_socket.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <lumarin/exception.h>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/posix/basic_stream_descriptor.hpp>
+
+#include "io_context.h"
+
+namespace Lumarin {
+namespace Dorn {
+namespace {
+
+const timeval CONNECT_TIMEOUT = {5, 0};
+
+// Calls `bind` or `connect`.
+template<class Call>
+int CallWithAddress(Call call, int socket, const std::string& path) {
+   sockaddr_un address = {AF_UNIX, {}};
+   if (path.empty() || path.find('\0') != std::string::npos)
+      return EINVAL;  // it would name a socket without a file, and so without a mode
+   if (path.size() >= sizeof address.sun_path)
+      return ENAMETOOLONG;
+   path.copy(address.sun_path, path.size());
+   while (call(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0)
+      if (errno != EINTR)
+         return errno;
+   return 0;
+}
+
+}  // namespace
+
+FileDescriptor OpenUnixSocket() {
+   FileDescriptor opened(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+   if (!opened.IsOpen())
+      throw Exception("No socket can be opened: " + DescribeSystemError(errno));
+   return opened;
+}
+
+int BindUnixSocket(int socket, const std::string& path) {
+   return CallWithAddress(bind, socket, path);
+}
+
+int ConnectUnixSocket(int socket, const std::string& path) {
+   setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &CONNECT_TIMEOUT, sizeof CONNECT_TIMEOUT);
+   return CallWithAddress(connect, socket, path);
+}
+
+struct SocketWatcher::Descriptor
+   : boost::asio::posix::basic_stream_descriptor<boost::asio::io_context::executor_type> {
+   explicit Descriptor(int socket) : basic_stream_descriptor(GetIoContext(), socket) { non_blocking(true); }
+};
+
+SocketWatcher::SocketWatcher(FileDescriptor socket)
+   : _socket(socket.Get()), _descriptor(std::make_unique<Descriptor>(_socket)) {
+   socket.Release();
+}
+
+SocketWatcher::~SocketWatcher() = default;
+
+void SocketWatcher::WhenReadable(std::function<void()> ready) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   _descriptor->async_wait(Descriptor::wait_read, [ready = std::move(ready)](const auto&) { ready(); });
+}
+
+void SocketWatcher::WhenWritable(std::function<void()> ready) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   _descriptor->async_wait(Descriptor::wait_write, [ready = std::move(ready)](const auto&) { ready(); });
+}
+
+}  // namespace Dorn
+}  // namespace Lumarin
