@@ -1,0 +1,49 @@
+#pragma once
+
+// The client's half of the protocol in commands.h: writes a call as an entry, and reads its outcome.
+//
+// It is all that a stub adapter gives up when it is terminated. Each call holds it from its start, and so
+// never loses the database under its feet. It does not change, and any thread may use it.
+
+#include <lumarin/log.h>
+
+#include <tavor/managedType.h>
+#include "dornWire.h"
+
+namespace Tavor {
+
+class DornCaller : public Lumarin::ObjectImpl {
+public:
+   DornCaller(Lumarin::Service::Logger* logger, Lumarin::Dorn::DornSvc* svc, const std::string& path);
+
+   // Returns the entry. `beforeCommit` gets it earlier, while no server can see it. Throws `DornError`, and
+   // the fault `InvalidRequest` when a required argument is missing.
+   std::string StartInvokeInt(MoRef* target, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
+                              const Lumarin::Functor<void, const std::string&>& beforeCommit = {}) const;
+
+   void WaitForStatus(const std::string& entry) const;
+
+   // Gives the result or else a fault, and removes the entry. Without an outcome it throws the fault
+   // `HostNotReachable` and leaves the entry.
+   void CompleteInvoke(const std::string& entry, ManagedMethod* method, Lumarin::Ref<Any>& result,
+                       Lumarin::Ref<MethodFault>& fault) const;
+
+   void KeepAlive() const;  // logs its failure
+
+   // Drops each lost connection of a notice, and ends the calls that it has made.
+   void EndLostCalls(DornUpdateInfo* records) const;
+
+   const Lumarin::Ref<Lumarin::Service::Logger> logger;
+   const Lumarin::Ref<Lumarin::Dorn::DornSvc> svc;
+   const Lumarin::Ref<Lumarin::Dorn::DornCallbackRegistry> registry;
+   const std::string path;
+};
+
+// What a caller gets for an error of the database.
+Lumarin::Ref<MethodFault> GetFaultOfDornError(const DornError& error);
+
+// Logs a blocking call that ended in a fault, with its arguments but for their secrets.
+void DumpFailedCall(MoRef* target, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
+                    MethodFault* fault);
+
+}  // namespace Tavor

@@ -1,0 +1,112 @@
+#include "dornResponse.h"
+
+#include <lumarin/date_time.h>
+
+#include <qadel/core/faults.h>
+#include "commands.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::Dorn::DornSvc;
+using Lumarin::Service::GetDefaultLogger;
+using Lumarin::Service::Logger;
+
+const char* const ENTRY_OF_INVOCATION = "../../";
+
+// Records the whole milliseconds that it lives.
+class ScopedSample {
+public:
+   explicit ScopedSample(Lumarin::PerfCounter::MeterAccumulator* meter) : _meter(meter) {}
+   ScopedSample(const ScopedSample&) = delete;
+   ~ScopedSample() { _meter->Record((Lumarin::System::Get100NsTime() - _start) / 10000); }
+
+private:
+   Lumarin::PerfCounter::MeterAccumulator* const _meter;
+   const long long _start = Lumarin::System::Get100NsTime();
+};
+
+void PutResult(DornWire& wire, ManagedMethod* method, Any* result) {
+   if (!HasResult(method))
+      return;
+   const DornCurrentPath out(wire, "out/");
+   if (method->IsTask())
+      wire.PutField(TASK_RESULT, method->GetTaskType(), result);
+   else
+      wire.PutNamed(method->GetResult(), result);
+}
+
+[[noreturn]] void ThrowSystemError(const char* reason) {
+   throw Fault::SystemError::Exception(new Fault::SystemError(reason));
+}
+
+}  // namespace
+
+void SendFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault) {
+   const std::string entry = wire.GetAbsPath(invocationPath + ENTRY_OF_INVOCATION);
+   DornTransaction transaction(wire);
+   wire.PutFault(entry, fault);
+   DornError::Check(Dorn_LocalArrayUnset(wire, entry.c_str(), 0));
+   transaction.Commit();
+}
+
+DornActivationResponse::~DornActivationResponse() {
+   if (!_isAnswered)
+      TrySendFault(MakeInternalError());
+}
+
+void DornActivationResponse::SetDone(Any* result) {
+   const ScopedSample sample(_adapter->GetSetDoneMeter());
+   try {
+      if (const Ref<DornSvc> svc = _adapter->GetSvc())
+         SendResult(svc, result);
+      _isAnswered = true;
+   } catch (const DornError& error) {
+      LogFailure(error.GetFullDescription());
+      ThrowSystemError("unknown internal error");
+   } catch (const Lumarin::Exception& e) {
+      LUMARIN_LOG(GetDefaultLogger(), Logger::Warning, "Failed to serialize result of method %1: %2",
+                  _method->GetFullyQualifiedName(), e);
+      ThrowSystemError("Failed to serialize result");
+   }
+}
+
+void DornActivationResponse::SendResult(DornSvc* svc, Any* result) {
+   DornWire wire(svc);
+   DornError::Check(Dorn_SetCurrentPath(wire, _invocationPath.c_str()));
+   DornTransaction transaction(wire);
+   PutResult(wire, _method, result);
+   const std::string entry = wire.GetAbsPath(ENTRY_OF_INVOCATION);
+   wire[entry + "status/"] = "done";
+   DornError::Check(Dorn_LocalArrayUnset(wire, entry.c_str(), 0));
+   transaction.Commit();
+}
+
+void DornActivationResponse::SetError(MethodFault* fault) {
+   _isAnswered = true;
+   if (!TrySendFault(fault))
+      TrySendFault(MakeInternalError());
+}
+
+bool DornActivationResponse::TrySendFault(MethodFault* fault) {
+   try {
+      if (const Ref<DornSvc> svc = _adapter->GetSvc()) {
+         DornWire wire(svc);
+         SendFault(wire, _invocationPath, fault);
+      }
+      return true;
+   } catch (const DornError& error) {
+      LogFailure(error.GetFullDescription());
+   } catch (const std::exception& e) {
+      LogFailure(e.what());
+   }
+   return false;
+}
+
+void DornActivationResponse::LogFailure(const std::string& failure) {
+   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "Failed to write the outcome of method %1: %2",
+               _method->GetFullyQualifiedName(), failure);
+}
+
+}  // namespace Tavor

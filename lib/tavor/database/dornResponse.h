@@ -1,0 +1,49 @@
+#pragma once
+
+// Writes the outcome of a served call into its command entry, in one transaction, from any thread.
+//
+// Only faults leave it. Once the adapter has stopped it writes nothing: the caller has had its answer then. A
+// response that is released unanswered tells its caller so, who might otherwise wait for ever.
+
+#include <atomic>
+
+#include <lumarin/stats.h>
+
+#include <tavor/server.h>
+#include "dornWire.h"
+
+namespace Tavor {
+
+// What responses need of their adapter.
+class DornOutlet : public virtual Lumarin::Object {
+public:
+   virtual Lumarin::Ref<Lumarin::Dorn::DornSvc> GetSvc() = 0;  // null once it has stopped
+   virtual Lumarin::PerfCounter::MeterAccumulator* GetSetDoneMeter() = 0;
+};
+
+class DornActivationResponse : public virtual ActivationResponse, public Lumarin::ObjectImpl {
+public:
+   // `invocationPath` is the entry's "op/invoke/".
+   DornActivationResponse(DornOutlet* adapter, const std::string& invocationPath, ManagedMethod* method)
+      : _adapter(adapter), _invocationPath(invocationPath), _method(method) {}
+   ~DornActivationResponse() override;
+
+   // Throws a `SystemError` when the result can't be written; that is then the outcome to set.
+   void SetDone(Any* result) override;
+   void SetError(MethodFault* fault) override;
+
+private:
+   void SendResult(Lumarin::Dorn::DornSvc* svc, Any* result);
+   bool TrySendFault(MethodFault* fault);
+   void LogFailure(const std::string& failure);
+
+   const Lumarin::Ref<DornOutlet> _adapter;
+   const std::string _invocationPath;
+   const Lumarin::Ref<ManagedMethod> _method;
+   std::atomic<bool> _isAnswered{false};
+};
+
+// The outcome of a command that has failed.
+void SendFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault);
+
+}  // namespace Tavor

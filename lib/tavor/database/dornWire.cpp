@@ -1,0 +1,135 @@
+#include "dornWire.h"
+
+#include <lumarin/config.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/array.h>
+#include <tavor/configSerialize.h>
+#include <tavor/managedType.h>
+#include "tavor/serialize/secrets.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::NarrowToType;
+using Lumarin::Ref;
+
+// A configuration tree over a text.
+struct StoredText {
+   explicit StoredText(std::string& text) {
+      Lumarin::Service::CreateXmlStringConfig(text, config);
+      config->GetView(view);
+   }
+
+   Ref<Lumarin::Service::XmlStringConfig> config;
+   Ref<Lumarin::Service::Config::View> view;
+};
+
+bool IsArray(DataField* field) {
+   return field->GetType()->GetKind() == Type::KIND_ARRAY;
+}
+
+// Of a field that has no value.
+void CheckOptional(const std::string& path, DataField* field) {
+   if (!field->IsOptional())
+      throw Lumarin::NotInitializedException(field->GetType()->GetName(), path);
+}
+
+void CheckTags(const std::string& path, Type* itemType, Any* array) {
+   try {
+      Ref<Array<std::string>> tags;
+      NarrowToType<EnumType>(itemType)->EnumArrayToStringArray(array, tags);
+   } catch (const Lumarin::InvalidArgumentException&) {
+      throw Lumarin::NotInitializedException(itemType->GetName(), path);
+   }
+}
+
+}  // namespace
+
+void DornWire::PutMoRef(const std::string& path, Any* value) {
+   if (MoRef* reference = NarrowToType<MoRef>(value))
+      (*this)[path] = reference->GetMoType()->GetName() + ':' + reference->GetId();
+}
+
+void DornWire::GetMoRef(const std::string& path, Ref<MoRef>& out) {
+   out = nullptr;
+   if (!IsSet(path))
+      return;
+   const std::string text = (*this)[path];
+   const std::size_t colon = text.find(':');
+   if (colon == std::string::npos)
+      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+   const std::string typeName = text.substr(0, colon);
+   try {
+      out =
+         new MoRef(NarrowToType<ManagedObjectType>(GetTypeMap()->GetType(typeName)), text.substr(colon + 1));
+   } catch (const Lumarin::TypeMismatchException&) {
+      throw Fault::InvalidType::Exception(new Fault::InvalidType(PropertyPath(typeName)));
+   }
+}
+
+void DornWire::PutField(const std::string& path, Type*, Any* value) {
+   std::string text;
+   StoredText stored(text);
+   SerializeObjectToConfig(value, *stored.view, "/", nullptr);
+   stored.config->Save();
+   // The error is logged, and the text has its secrets in the clear.
+   if (const int result = Dorn_Set(*this, path.c_str(), text.c_str()); result < 0)
+      throw DornSetError(path, NOT_SHOWN, result);
+}
+
+void DornWire::GetField(const std::string& path, Type*, Ref<Any>& out) {
+   std::string text = (*this)[path];
+   StoredText stored(text);
+   stored.config->Load();
+   DeserializeObjectFromConfig(out, nullptr, *stored.view, "/", nullptr, nullptr);
+}
+
+bool DornWire::CanPutField(const std::string& path, DataField* field, Any* value) {
+   if (value != nullptr && !IsArray(field))
+      return true;
+   if (value != nullptr && !NarrowToType<Collection>(value)->IsEmpty()) {
+      Type* itemType = NarrowToType<ArrayType>(field->GetType())->GetItemType();
+      if (itemType->GetKind() == Type::KIND_ENUM)
+         CheckTags(path, itemType, value);
+      return true;
+   }
+   CheckOptional(path, field);
+   return false;
+}
+
+bool DornWire::CanGetField(const std::string& path, DataField* field) {
+   if (IsSet(path))
+      return true;
+   CheckOptional(path, field);
+   return false;
+}
+
+void DornWire::PutNamed(DataField* field, Any* value) {
+   const std::string key = '#' + field->GetName();
+   if (CanPutField(key, field, value))
+      PutField(key, field->GetType(), value);
+}
+
+// A text may hold nothing too, though no wire writes such a one.
+void DornWire::GetNamed(DataField* field, Ref<Any>& out) {
+   const std::string key = '#' + field->GetName();
+   Ref<Any> value;
+   if (CanGetField(key, field))
+      GetField(key, field->GetType(), value);
+   const auto* array = IsArray(field) ? dynamic_cast<Collection*>(value.Get()) : nullptr;
+   if (value == nullptr || (array != nullptr && array->IsEmpty()))
+      CheckOptional(key, field);
+   if (value == nullptr && IsArray(field))
+      NarrowToType<ArrayType>(field->GetType())->CreateInstance(value);
+   out = std::move(value);
+}
+
+void DornWire::PutFault(const std::string& entry, MethodFault* fault) {
+   (*this)[entry + "status"] = "error";
+   (*this)[entry + "status/error/type"] = fault->_GetType()->GetName();
+   const DornCurrentPath data(*this, entry + "status/error/data/");
+   PutField("#fault", fault->_GetType(), fault);
+}
+
+}  // namespace Tavor

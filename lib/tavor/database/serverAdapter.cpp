@@ -1,0 +1,241 @@
+#include <lumarin/lock.h>
+#include <lumarin/panic.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/dornAdapter.h>
+#include "commands.h"
+#include "connectionSessions.h"
+#include "dornResponse.h"
+#include "tavor/server/directServer.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::Dorn::DornCallbackRegistry;
+using Lumarin::Dorn::DornSvc;
+using Lumarin::PerfCounter::MeterAccumulator;
+using Lumarin::Service::Logger;
+
+const char* const SOURCE = "lib/tavor/dornAdapter";
+
+Ref<MeterAccumulator> RegisterSetDoneMeter() {
+   for (int n = 0;; ++n) {
+      const Ref<MeterAccumulator> meter(
+         new MeterAccumulator("/Tavor/DornAdapter" + (n == 0 ? "" : std::to_string(n)) + "/SetDoneTime"));
+      try {
+         meter->Register();
+         return meter;
+      } catch (const Lumarin::AlreadyExistsException&) {
+      }
+   }
+}
+
+void GetParameters(DornWire& wire, ManagedMethod* method, Lumarin::RefVector<Any>& args) {
+   const DornCurrentPath in(wire, "in/args/");
+   Lumarin::RefVector<DataField> parameters;
+   method->GetParameters(parameters);
+   args.reserve(parameters.size());
+   for (const Ref<DataField>& parameter : parameters)
+      wire.GetNamed(parameter, args.emplace_back());
+}
+
+// Notices hold the command lock for reading, so they run side by side, and Stop for writing. The adapter's
+// own lock comes after it.
+class DornServerAdapterImpl : public virtual DornServerAdapter,
+                              public virtual DornOutlet,
+                              public Lumarin::System::LockableObjectImpl {
+public:
+   DornServerAdapterImpl(Logger* logger, AdapterServer* server, DornSvc* svc, const std::string& path)
+      : _logger(logger), _path(path), _server(server), _svc(svc) {
+      _svc->GetCallbackRegistry(_registry);
+   }
+
+   void Start() override;
+   void Stop() override;
+
+   Ref<DornSvc> GetSvc() override {
+      const Lumarin::System::ScopedLock lock(this);
+      return _svc;
+   }
+   MeterAccumulator* GetSetDoneMeter() override { return _setDoneMeter; }
+
+private:
+   std::string GetCommandPattern() const { return _path + "cmd/##/op/"; }
+
+   void DornCmdCb(DornUpdateInfo* records);
+   void DornConnectionCb(DornUpdateInfo* records);
+
+   // These expect the command lock held.
+   template<class HandOver>
+   void TakeUp(DornWire& wire, const std::string& opPath, const HandOver& handOver);
+   Ref<Activation> ReadCmd(DornWire& wire, const std::string& invocationPath, Lumarin::Session* session);
+   void ReadArguments(DornWire& wire, ManagedMethod* method, Lumarin::RefVector<Any>& args);
+
+   const Ref<Logger> _logger;
+   const std::string _path;
+   const Ref<Lumarin::System::RWLockableObject> _commandLock = new Lumarin::System::RWLockableObjectImpl();
+   // These three are null after Stop, and guarded by the command lock. The adapter's is enough to read _svc.
+   Ref<AdapterServer> _server;
+   Ref<DornSvc> _svc;
+   Ref<DornCallbackRegistry> _registry;
+   Ref<MeterAccumulator> _setDoneMeter;  // from Start on
+   ConnectionSessions _sessions;
+};
+
+void DornServerAdapterImpl::Start() {
+   if (_svc == nullptr)
+      throw Lumarin::InvalidStateException();
+   DeclSchema(_svc, _path);
+   if (_setDoneMeter == nullptr)
+      _setDoneMeter = RegisterSetDoneMeter();
+   // Losses first: no session may be made whose end would pass unseen.
+   _registry->RegisterCallback(CONNECTION_ERRORS, DornCallbackRegistry::PATTERN,
+                               Lumarin::MakeFunctor(this, &DornServerAdapterImpl::DornConnectionCb));
+   _registry->RegisterCallback(GetCommandPattern(), DornCallbackRegistry::PATTERN,
+                               Lumarin::MakeFunctor(this, &DornServerAdapterImpl::DornCmdCb));
+}
+
+void DornServerAdapterImpl::Stop() {
+   const Ref<DornServerAdapterImpl> self(this);  // the callbacks may be all that holds it
+   Ref<AdapterServer> server;                    // these two are released after the lock
+   Ref<DornSvc> svc;
+   const Lumarin::System::ScopedWriteLock commandLock(_commandLock);
+   std::swap(server, _server);
+   {
+      const Lumarin::System::ScopedLock lock(this);
+      std::swap(svc, _svc);
+   }
+   const Ref<DornCallbackRegistry> registry = std::exchange(_registry, nullptr);
+   if (svc == nullptr || _setDoneMeter == nullptr)
+      return;  // stopped before, or never started
+   _setDoneMeter->Unregister();
+   registry->UnregisterCallback(GetCommandPattern());
+   registry->UnregisterCallback(CONNECTION_ERRORS);
+   _sessions.UnregisterAll();
+   // The tree takes no further command now, so these are all.
+   FailOpenCommands(svc, ListCommands(svc, _path));
+}
+
+// The thread is the pool's and has nothing else to do, so it runs the last command itself if the server lets
+// it.
+void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
+   while (records != nullptr && records->kind != DORN_NEWLY_SET)
+      records = records->next;
+   if (records == nullptr)
+      return;
+   Ref<DirectAdapterServer> directServer;
+   Ref<Activation> last;
+   {
+      const Lumarin::System::ScopedReadLock lock(_commandLock);
+      if (_svc == nullptr)
+         return;
+      directServer = dynamic_cast<DirectAdapterServer*>(_server.Get());
+      DornWire wire(_svc);
+      for (; records != nullptr; records = records->next) {
+         if (records->kind != DORN_NEWLY_SET)
+            continue;
+         TakeUp(wire, records->path, [&](Activation* activation) {
+            if (directServer != nullptr && records->next == nullptr)
+               last = activation;
+            else
+               _server->Invoke_Task(activation);
+         });
+      }
+   }
+   if (last != nullptr)
+      directServer->InvokeHere(last);
+}
+
+// Lets nothing out: commands are taken up once, and those after this one would wait in vain.
+template<class HandOver>
+void DornServerAdapterImpl::TakeUp(DornWire& wire, const std::string& opPath, const HandOver& handOver) {
+   const std::string invocationPath = opPath + "invoke/";
+   Ref<Activation> activation;  // outlives the handlers, or its response would answer before them
+   try {
+      try {
+         try {
+            const std::string connection = _registry->GetUpdateConnection(opPath);
+            // Withdrawn. An empty path must not go on: the database would name its own user for it.
+            if (connection.empty())
+               throw DornError(DORN_NOT_SERVED);
+            _svc->NoteConnection(connection);
+            activation = ReadCmd(wire, invocationPath, _sessions.GetDornSession(_svc, connection));
+            handOver(activation);
+         } catch (const MethodFault::Exception& e) {
+            if (activation != nullptr)
+               activation->_response->SetError(e.GetFault());
+            else
+               SendFault(wire, invocationPath, e.GetFault());
+         }
+      } catch (const std::exception& e) {
+         LUMARIN_LOG(_logger, Logger::Error, "Unexpected exception: %1", e.what());
+         SendFault(wire, invocationPath, MakeInternalError());
+      }
+   } catch (const DornError&) {
+      LUMARIN_LOG(_logger, Logger::Verbose, "Aborting command %1 due to failed connection", opPath);
+   }
+}
+
+Ref<Activation> DornServerAdapterImpl::ReadCmd(DornWire& wire, const std::string& invocationPath,
+                                               Lumarin::Session* session) {
+   const DornCurrentPath current(wire, invocationPath);
+   const std::string methodName = wire["in/method"];
+   Ref<MoRef> target;
+   wire.GetMoRef("in/moRef", target);
+   if (target == nullptr)
+      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+   ManagedMethod* method = target->GetMoType()->GetMethod(methodName);
+   if (method == nullptr)
+      throw Fault::MethodNotFound::Exception(new Fault::MethodNotFound(target, methodName));
+   Lumarin::RefVector<Any> args;
+   ReadArguments(wire, method, args);
+
+   Ref<RequestContext> context;
+   CreateRequestContext(nullptr, nullptr, context);
+   context->SetUserAgent("Halden Dorn Connection");
+   return new Activation(target, method, args, session, context,
+                         new DornActivationResponse(this, invocationPath, method));
+}
+
+// Throws only faults.
+void DornServerAdapterImpl::ReadArguments(DornWire& wire, ManagedMethod* method,
+                                          Lumarin::RefVector<Any>& args) {
+   const char* const failed = "GetParameters failed for method %1: %2";
+   try {
+      GetParameters(wire, method, args);
+   } catch (const DornError& error) {
+      LUMARIN_LOG(_logger, Logger::Error, "[dornadapter] Invalid argument for method %1 : %2",
+                  method->GetName(), error.GetFullDescription());
+      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+   } catch (const Lumarin::NotInitializedException& e) {
+      LUMARIN_LOG(_logger, Logger::Error, failed, method->GetName(), e);
+      throw Fault::InvalidArgument::Exception(new Fault::InvalidArgument());
+   } catch (const Lumarin::Exception& e) {
+      LUMARIN_LOG(_logger, Logger::Error, failed, method->GetName(), e);
+      MakeInternalError()->Throw();
+   }
+}
+
+void DornServerAdapterImpl::DornConnectionCb(DornUpdateInfo* records) {
+   const Ref<DornSvc> svc = GetSvc();
+   if (svc == nullptr)
+      return;
+   ForEachLostConnection(svc, records, [this](const std::string& connection) {
+      if (_sessions.UnregisterDornSession(connection))
+         LUMARIN_LOG(_logger, Logger::Verbose, "Removed dorn connection %1", connection);
+   });
+}
+
+}  // namespace
+
+void CreateDornServerAdapter(Logger* logger, AdapterServer* server, DornSvc* svc, const std::string& path,
+                             Ref<DornServerAdapter>& out) {
+   LUMARIN_ASSERT(logger != nullptr, "logger != __null", SOURCE);
+   LUMARIN_ASSERT(server != nullptr, "server != __null", SOURCE);
+   LUMARIN_ASSERT(svc != nullptr, "svc != __null", SOURCE);
+   CheckAdapterPath(path);
+   out = new DornServerAdapterImpl(logger, server, svc, path);
+}
+
+}  // namespace Tavor

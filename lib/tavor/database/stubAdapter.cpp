@@ -1,0 +1,318 @@
+#include <unordered_set>
+
+#include <lumarin/app.h>
+#include <lumarin/lock.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/dornAdapter.h>
+#include "caller.h"
+#include "commands.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+using Lumarin::RefVector;
+using Lumarin::Dorn::DornCallbackRegistry;
+using Lumarin::Service::GetDefaultLogger;
+using Lumarin::Service::Logger;
+using Lumarin::System::ScheduledItem;
+using Lumarin::System::ScopedLock;
+
+const char* const SOURCE = "lib/tavor/dornAdapter";
+
+long long ReadKeepAliveInterval() {
+   long long milliseconds = 30000;
+   Ref<Lumarin::Service::Config::View> settings;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   settings->GetLong("tavor/dornStubAdapter/keepAliveMS", milliseconds);
+   return std::max(milliseconds, 1LL) * 1000;
+}
+
+[[noreturn]] void RefusePlainForm(const char* operation) {
+   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "DornStubAdapterImpl::%1 is not supported", operation);
+   throw Fault::NotSupported::Exception(new Fault::NotSupported());
+}
+
+// No lock is held while a call writes, waits or reads. Until the adapter is terminated:
+//
+// - Each call raises the count once and lowers it once.
+// - There is a keep-alive timer exactly while the count is above 0.
+class DornStubAdapterImpl : public virtual StubAdapter, public Lumarin::System::LockableObjectImpl {
+public:
+   explicit DornStubAdapterImpl(DornCaller* caller) : _caller(caller) {}
+   // Apart from the constructor, since a notice may come at once.
+   void WatchConnections();
+
+   void Invoke(MoRef*, ManagedMethod*, RefVector<Any>&, RequestContext*, Ref<Any>&) override {
+      RefusePlainForm("Invoke");
+   }
+   void StartInvoke(MoRef*, ManagedMethod*, RefVector<Any>&, RequestContext*, const InvokeCompletion&,
+                    Ref<ScheduledItem>&) override {
+      RefusePlainForm("StartInvoke");
+   }
+   void Invoke_Task(MoRef* target, ManagedMethod* method, RefVector<Any>& args, RequestContext*,
+                    Ref<Any>& result) override;
+   void StartInvoke_Task(MoRef* target, ManagedMethod* method, RefVector<Any>& args, RequestContext*,
+                         const InvokeCompletion& completion, Ref<ScheduledItem>& item) override;
+   void Terminate(const Lumarin::Exception*) override;
+   void Close() override { Terminate(nullptr); }
+   void GetBindingInfo(const std::type_info& kind, Ref<Lumarin::System::BindingInfo>& first,
+                       Ref<Lumarin::System::BindingInfo>& second) override;
+
+private:
+   class PendingInvoke;
+   class ScheduledItemImpl;
+
+   Ref<DornCaller> FindCaller();  // null once terminated
+   Ref<DornCaller> GetCaller();   // throws then
+   void Track(ScheduledItemImpl* call);
+   void ScheduleKeepAliveNoLock();
+   void KeepAlive(ScheduledItem* timer);
+   void DornConnectionCb(DornUpdateInfo* records);
+
+   const long long _keepAliveInterval = ReadKeepAliveInterval();
+   std::mutex _connectionLock;  // keeps Terminate and DornConnectionCb apart; before the adapter's lock
+
+   // Guarded by the adapter's lock.
+   Ref<DornCaller> _caller;
+   int _pendingInvokeCount = 0;
+   Ref<ScheduledItem> _keepAliveTimer;
+   std::unordered_set<ScheduledItem*> _calls;  // the asynchronous ones; each leaves before it is released
+};
+
+// Counts a call while it lives.
+class DornStubAdapterImpl::PendingInvoke {
+public:
+   explicit PendingInvoke(DornStubAdapterImpl* adapter, ScheduledItem* call = nullptr)
+      : _adapter(adapter), _call(call) {
+      const ScopedLock lock(_adapter);
+      if (_adapter->_caller != nullptr && _adapter->_pendingInvokeCount++ == 0)
+         _adapter->ScheduleKeepAliveNoLock();
+   }
+   PendingInvoke(const PendingInvoke&) = delete;
+
+   ~PendingInvoke() {
+      const ScopedLock lock(_adapter);
+      _adapter->_calls.erase(_call);
+      if (_adapter->_caller != nullptr && --_adapter->_pendingInvokeCount == 0)
+         std::exchange(_adapter->_keepAliveTimer, nullptr)->Cancel();
+   }
+
+private:
+   const Ref<DornStubAdapterImpl> _adapter;
+   ScheduledItem* const _call;
+};
+
+// One asynchronous call. Its status, Cancel and a failure of its start race for it: who claims it ends it,
+// and nobody else touches its fields from then on. The registered callback keeps it alive.
+class DornStubAdapterImpl::ScheduledItemImpl : public Lumarin::System::ScheduledItemMixin,
+                                               public Lumarin::ObjectImpl {
+public:
+   ScheduledItemImpl(DornStubAdapterImpl* adapter, DornCaller* caller, ManagedMethod* method,
+                     const InvokeCompletion& completion)
+      : _caller(caller), _method(method), _completion(completion), _pending(std::in_place, adapter, this) {}
+
+   void RegisterForCompletion(const std::string& entry) {
+      _entry = entry;
+      _caller->registry->RegisterCallback(entry + "status/", DornCallbackRegistry::ONE_PATH,
+                                          Lumarin::MakeFunctor(this, &ScheduledItemImpl::DornStatusCb));
+   }
+
+   bool Cancel() override {
+      if (!Claim())
+         return false;
+      Lumarin::System::GetThreadPool()->QueueWork(Lumarin::MakeFunctor(this, &ScheduledItemImpl::CancelInt));
+      return true;
+   }
+
+   // For a start that failed. False when the completion will tell of it.
+   bool Abandon() {
+      if (!Claim())
+         return false;
+      Release();
+      return true;
+   }
+
+   bool IsClaimed() const { return _isClaimed; }
+
+private:
+   bool Claim() { return !_isClaimed.exchange(true); }
+
+   void DornStatusCb(DornUpdateInfo*) {
+      if (!Claim())
+         return;
+      Ref<Any> result;
+      Ref<MethodFault> fault;
+      try {
+         _caller->CompleteInvoke(_entry, _method, result, fault);
+      } catch (const DornError& error) {
+         fault = GetFaultOfDornError(error);
+      } catch (const MethodFault::Exception& e) {
+         fault = e.GetFault();
+      } catch (const std::exception& e) {
+         LUMARIN_LOG(_caller->logger, Logger::Error, "Unexpected exception: %1", e.what());
+         fault = MakeInternalError();
+      }
+      Complete(fault, fault != nullptr ? nullptr : result);
+   }
+
+   void CancelInt() { Complete(Ref<MethodFault>(new Fault::RequestCanceled()), nullptr); }
+
+   void Complete(MethodFault* fault, Any* result) {
+      const InvokeCompletion completion = Release();
+      const std::unique_ptr<Lumarin::Exception> error(fault != nullptr ? fault->CreateException() : nullptr);
+      completion(this, error.get(), result);
+   }
+
+   // Afterwards the caller's handle holds nothing.
+   InvokeCompletion Release() {
+      _pending.reset();
+      if (!_entry.empty())
+         _caller->registry->UnregisterCallback(_entry + "status/");
+      _caller = nullptr;
+      return std::move(_completion);
+   }
+
+   Ref<DornCaller> _caller;
+   const Ref<ManagedMethod> _method;
+   InvokeCompletion _completion;
+   std::optional<PendingInvoke> _pending;
+   std::string _entry;
+   std::atomic<bool> _isClaimed{false};
+};
+
+void DornStubAdapterImpl::WatchConnections() {
+   GetCaller()->registry->RegisterCallback(
+      CONNECTION_ERRORS, DornCallbackRegistry::PATTERN,
+      Lumarin::MakeFunctor(this, &DornStubAdapterImpl::DornConnectionCb));
+}
+
+void DornStubAdapterImpl::Invoke_Task(MoRef* target, ManagedMethod* method, RefVector<Any>& args,
+                                      RequestContext*, Ref<Any>& result) {
+   const Ref<DornCaller> caller = GetCaller();
+   Ref<MethodFault> fault;
+   try {
+      const std::string entry = caller->StartInvokeInt(target, method, args);
+      const PendingInvoke pending(this);
+      caller->WaitForStatus(entry);
+      caller->CompleteInvoke(entry, method, result, fault);
+   } catch (const DornError& error) {
+      LUMARIN_LOG(GetDefaultLogger(), Logger::Warning, "Got dorn error %1 (%2) when invoking [%3] on [%4]",
+                  error.GetCode(), error.GetMsg(), method->GetName(), target);
+      GetFaultOfDornError(error)->Throw();
+   }
+   if (fault == nullptr)
+      return;
+   DumpFailedCall(target, method, args, fault);
+   fault->Throw();
+}
+
+// `item` is set before the completion can run, which may look at it or free it.
+void DornStubAdapterImpl::StartInvoke_Task(MoRef* target, ManagedMethod* method, RefVector<Any>& args,
+                                           RequestContext*, const InvokeCompletion& completion,
+                                           Ref<ScheduledItem>& item) {
+   const Ref<DornStubAdapterImpl> self(this);
+   const Ref<DornCaller> caller = GetCaller();
+   const Ref<ScheduledItemImpl> call(new ScheduledItemImpl(this, caller, method, completion));
+   const Ref<ScheduledItem> previous = std::exchange(item, call);
+   try {
+      try {
+         caller->StartInvokeInt(target, method, args,
+                                [&call](const std::string& entry) { call->RegisterForCompletion(entry); });
+      } catch (const DornError& error) {
+         LUMARIN_LOG(GetDefaultLogger(), Logger::Verbose, "StartInvoke: dorn error %1 (%2), [%3] on [%4]",
+                     error.GetCode(), error.GetMsg(), method->GetName(), target);
+         GetFaultOfDornError(error)->Throw();
+      }
+   } catch (...) {
+      if (!call->Abandon())
+         return;
+      item = previous;
+      throw;
+   }
+   Track(call);
+}
+
+// Only now may Terminate cancel the call: before, it had no callback to unregister.
+void DornStubAdapterImpl::Track(ScheduledItemImpl* call) {
+   const ScopedLock lock(this);
+   if (_caller == nullptr)
+      call->Cancel();
+   else if (!call->IsClaimed())
+      _calls.insert(call);
+}
+
+void DornStubAdapterImpl::Terminate(const Lumarin::Exception*) {
+   const Ref<DornStubAdapterImpl> self(this);  // the callback may be all that holds it
+   Ref<DornCaller> caller;                     // released after the locks
+   const std::lock_guard<std::mutex> connectionLock(_connectionLock);
+   const ScopedLock lock(this);
+   std::swap(caller, _caller);
+   if (caller == nullptr)
+      return;
+   caller->registry->UnregisterCallback(CONNECTION_ERRORS);
+   _pendingInvokeCount = 0;
+   if (_keepAliveTimer != nullptr)
+      std::exchange(_keepAliveTimer, nullptr)->Cancel();
+   for (ScheduledItem* call : _calls)
+      call->Cancel();
+}
+
+void DornStubAdapterImpl::GetBindingInfo(const std::type_info& kind, Ref<Lumarin::System::BindingInfo>& first,
+                                         Ref<Lumarin::System::BindingInfo>& second) {
+   first = second = nullptr;
+   if (const Ref<DornCaller> caller = FindCaller())
+      caller->svc->GetBindingInfo(caller->path, kind, first, second);
+}
+
+Ref<DornCaller> DornStubAdapterImpl::FindCaller() {
+   const ScopedLock lock(this);
+   return _caller;
+}
+
+Ref<DornCaller> DornStubAdapterImpl::GetCaller() {
+   Ref<DornCaller> caller = FindCaller();
+   if (caller == nullptr)
+      throw Fault::HostNotReachable::Exception(new Fault::HostNotReachable());
+   return caller;
+}
+
+void DornStubAdapterImpl::ScheduleKeepAliveNoLock() {
+   Lumarin::System::GetThreadPool()->ScheduleTimer(
+      Lumarin::MakeFunctor(this, &DornStubAdapterImpl::KeepAlive), _keepAliveInterval, _keepAliveTimer);
+}
+
+// The write may wait for another process, so no call must wait for the write.
+void DornStubAdapterImpl::KeepAlive(ScheduledItem* timer) {
+   Ref<DornCaller> caller;
+   {
+      const ScopedLock lock(this);
+      if (_keepAliveTimer != timer)
+         return;  // cancelled too late
+      caller = _caller;
+   }
+   caller->KeepAlive();
+   const ScopedLock lock(this);
+   if (_keepAliveTimer == timer)
+      ScheduleKeepAliveNoLock();
+}
+
+void DornStubAdapterImpl::DornConnectionCb(DornUpdateInfo* records) {
+   const std::lock_guard<std::mutex> lock(_connectionLock);
+   if (const Ref<DornCaller> caller = FindCaller())
+      caller->EndLostCalls(records);
+}
+
+}  // namespace
+
+void CreateDornStubAdapter(Logger* logger, Lumarin::Dorn::DornSvc* svc, const std::string& path,
+                           Ref<StubAdapter>& out) {
+   LUMARIN_ASSERT(svc != nullptr, "svc != __null", SOURCE);
+   CheckAdapterPath(path);
+   const Ref<DornStubAdapterImpl> adapter(new DornStubAdapterImpl(new DornCaller(logger, svc, path)));
+   adapter->WatchConnections();
+   out = adapter;
+}
+
+}  // namespace Tavor
