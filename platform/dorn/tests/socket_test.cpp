@@ -1,0 +1,277 @@
+// The socket: its file, the end of either side, and what a stranger's process may try.
+
+#include <pwd.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <future>
+
+#include "fixture.h"
+#include "support/rawGuest.h"
+
+using namespace Test;
+using Lumarin::Ref;
+using Lumarin::Dorn::DornSvc;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace {
+
+typedef RawGuest Raw;
+
+class Socket : public testing::Test, public ServedTree {
+protected:
+   static std::string GetEntry(std::uint64_t number) { return COMMANDS + "#" + std::to_string(number) + "/"; }
+};
+
+TEST_F(Socket, ItsFileIsTheOwnersAndGoesWithIt) {
+   sharing = nullptr;
+   struct stat file;
+   EXPECT_NE(stat(tree.c_str(), &file), 0);
+   EXPECT_THROW(ConnectAsGuest(tree), Lumarin::Exception);
+   const mode_t mask = umask(0);
+   sharing = Share(tree);
+   umask(mask);
+   ASSERT_EQ(stat(tree.c_str(), &file), 0);
+   EXPECT_EQ(file.st_mode, S_IFSOCK | 0600u);
+}
+
+TEST_F(Socket, OnlyALeftoverIsReplaced) {
+   EXPECT_THROW(Share(tree), Lumarin::AlreadyExistsException);
+   ConnectAsGuest(tree);
+
+   const std::string other = MakeTreeName();
+   ASSERT_EQ(mknod(other.c_str(), S_IFSOCK | 0666, 0), 0);
+   EXPECT_NO_THROW(Share(other));
+   std::ofstream(other) << "firmware";
+   EXPECT_THROW(Share(other), Lumarin::AlreadyExistsException);
+   EXPECT_EQ(unlink(other.c_str()), 0);
+
+   for (const std::string& path : {std::string(), "/tmp/" + std::string(200, 'p'), other + "/no/folder"})
+      EXPECT_THROW(Share(path), Lumarin::Exception) << path;
+}
+
+TEST_F(Socket, TheKernelNamesTheUser) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const std::string connection = GetPublisher(hostSvc, AddEntry(DornContext(guest->GetDb()), COMMANDS));
+   const passwd* user = getpwuid(geteuid());
+   EXPECT_EQ(GetUser(hostSvc, connection), user ? user->pw_name : "#" + std::to_string(geteuid()));
+   Ref<Lumarin::System::BindingInfo> first, second;
+   hostSvc->GetBindingInfo(connection, typeid(Lumarin::System::NamedPipeBindingInfo), first, second);
+   EXPECT_EQ(first->ToString() + " " + second->ToString(), tree + " " + tree);
+   hostSvc->GetBindingInfo(connection, typeid(Lumarin::System::TCPBindingInfo), first, second);
+   EXPECT_TRUE(first == nullptr && second == nullptr);
+}
+
+TEST_F(Socket, EveryCallEndsWithTheTreeAndTheNextConnectsAgain) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb()), unfinished(guest->GetDb());
+   const std::string status = AddEntry(client, COMMANDS) + "status/";
+   const std::string connection = GetPublisher(guest, status);
+   Notices one(guest, status), all(guest, COMMANDS + "##/status/");
+   Dorn_BeginTransaction(unfinished);
+   AddEntry(unfinished, COMMANDS);
+   std::future<int> waiting = std::async(std::launch::async, [&] {
+      return Dorn_WaitForChange(DornContext(guest->GetDb()), status.c_str(), "", 0, 1800000);
+   });
+
+   sharing = nullptr;
+   EXPECT_EQ(waiting.get(), DORN_TREE_GONE);
+   EXPECT_THAT(one.Take(), ElementsAre("3 " + status));
+   EXPECT_EQ(Dorn_IsSet(client, status.c_str()), DORN_TREE_GONE);
+   EXPECT_EQ(Dorn_Set(client, status.c_str(), "done"), DORN_TREE_GONE);
+
+   sharing = Share(tree);
+   const std::string entry = AddEntry(client, COMMANDS);
+   EXPECT_NE(GetPublisher(guest, entry), connection);
+   EXPECT_EQ(Dorn_EndTransaction(unfinished, 1), DORN_TREE_GONE);
+   host[entry + "status"] = "done";
+   EXPECT_THAT(all.Take(), ElementsAre("1 " + entry + "status/"));
+}
+
+TEST_F(Socket, AGuestLearnsNothingOfOthers) {
+   Raw stranger(tree);
+   stranger.Greet();
+   stranger.Ask(Raw::Message(Raw::FOLLOW));
+   const Ref<DornSvc> guest = ConnectAsGuest(tree), victim = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   Notices notices(guest, COMMANDS + "##/op/");
+
+   const std::string entry = AddEntry(DornContext(victim->GetDb()), COMMANDS);
+   host[entry + "op"] = "sesame";
+   host[entry + "cmd/keepalive"] = "sesame";
+   host["/firmware/key"] = "sesame";
+   stranger.Ask(Raw::Message(Raw::SYNC));
+   EXPECT_THAT(stranger.GetAllReceived(), Not(HasSubstr("sesame")));
+   EXPECT_THAT(stranger.GetAllReceived(), Not(HasSubstr(entry)));
+
+   EXPECT_EQ(Read(client, entry + "op"), "<unset>");
+   EXPECT_EQ(Read(client, "/firmware/key"), "<unset>");
+   EXPECT_EQ(GetPublisher(guest, entry), "");
+   EXPECT_EQ(GetUser(guest, GetPublisher(hostSvc, entry)), "<nobody>");
+   EXPECT_THAT(ListChildren(client, COMMANDS), IsEmpty());
+   EXPECT_EQ(ListChildren(client, "/db/connection/").size(), 1u);
+   EXPECT_THAT(notices.Take(0), IsEmpty());
+}
+
+TEST_F(Socket, AGuestChangesNothingOfOthers) {
+   const Ref<DornSvc> victim = ConnectAsGuest(tree);
+   const std::string entry = AddEntry(DornContext(victim->GetDb()), COMMANDS);
+   const std::string connection = GetPublisher(hostSvc, entry);
+   const std::uint64_t victims = std::stoull(entry.substr(COMMANDS.size() + 1));
+   host["/ports/#1/name"] = "uplink";
+   Raw stranger(tree);
+   stranger.Greet();
+   const std::uint64_t number = stranger.Lease(COMMANDS);
+   const std::string own = GetEntry(number), used = GetEntry(number + 1);
+   ASSERT_EQ(stranger.Commit({{Raw::CREATE, own}, {Raw::CREATE, used}, {Raw::REMOVE, used}}), 0);
+
+   const Raw::Change attacks[] = {
+      {Raw::SET, entry + "status/", "done"},
+      {Raw::REMOVE, entry},
+      {Raw::CREATE, entry},
+      {Raw::CREATE, GetEntry(victims + 1)},  // the victim's next
+      {Raw::CREATE, GetEntry(number + 64)},
+      {Raw::CREATE, used},
+      {Raw::CREATE, COMMANDS + "#key/"},
+      {Raw::CREATE, "/db/connection/#" + std::to_string(number + 2) + "/"},
+      {Raw::SET, connection + "lastError/", "1"},
+      {Raw::REMOVE, connection},
+      {Raw::SET, "/firmware/", "mine"},
+      {Raw::SET, COMMANDS + "#key/op/", "invoke"},
+      {Raw::SET, COMMANDS + "#0" + std::to_string(victims) + "/op/", "invoke"},
+      {Raw::REMOVE, "/ports/#1/"},
+      {Raw::SET, "/ports/cmd/keepalive/", "1"},
+      {Raw::SET, COMMANDS + "keepalive/", std::string(100, '1')},
+      {Raw::DECLARE, COMMANDS + "keepalive/", "9"},
+      {Raw::DECLARE, own + "retries/", "9"},
+   };
+   for (const Raw::Change& attack : attacks) {
+      EXPECT_EQ(stranger.Commit({{Raw::SET, own + "note/", "half"}, attack}), DORN_NOT_ALLOWED)
+         << attack.path;
+      EXPECT_EQ(Read(host, own + "note"), "<unset>");
+   }
+   EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(entry, own));
+
+   // Nor does it sign with another's name.
+   stranger.Commit({{Raw::SET, own + "op/", "invoke", std::stoull(connection.substr(16))}});
+   EXPECT_EQ(commands->registry->GetUpdateConnection(own + "op/"), GetPublisher(hostSvc, own));
+}
+
+TEST_F(Socket, WhoBreaksTheFormIsHungUpOn) {
+   const std::string hello = Raw::Message(Raw::HELLO, 1);
+   const std::string sync = Raw::Message(Raw::SYNC);
+   const auto commit = [](const Raw::Change& change) { return Raw::Message(Raw::COMMIT, 0, "", {change}); };
+   const std::string breaches[] = {
+      hello,
+      "GET / HTTP/1.1\r\n\r\n",
+      Raw::Number((64 << 20) + 1, 4),
+      Raw::Number(0xFFFFFFFF, 4),
+      Raw::Counted(""),
+      Raw::Counted(sync.substr(4) + "x"),
+      Raw::Counted(sync.substr(4, 17) + Raw::Number(0xFFFFFFFF, 4)),
+      Raw::Message(Raw::UPDATE),
+      Raw::Message(99),
+      Raw::Message(Raw::LEASE, 0, "devices/cmd"),
+      commit({9, "/firmware/"}),
+      commit({Raw::SET, ""}),
+      commit({Raw::SET, COMMANDS + "#1/../../../firmware/"}),
+      commit({Raw::SET, COMMANDS + "#1/" + std::string(300, 'p') + "/"}),
+      commit({Raw::SET, COMMANDS + "keepalive/", std::string("1\0", 2)}),
+   };
+   for (const std::string& breach : breaches) {
+      Raw stranger(tree);
+      stranger.Greet();
+      stranger.Send(breach + sync);
+      EXPECT_FALSE(stranger.AwaitReply()) << "case " << &breach - breaches;
+   }
+   for (const std::string& opening : {sync, Raw::Message(Raw::HELLO, 2)}) {
+      Raw stranger(tree);
+      stranger.Send(opening);
+      EXPECT_FALSE(stranger.AwaitReply());
+   }
+   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+}
+
+TEST_F(Socket, AMessageMayComeInAnyPieces) {
+   Raw guest(tree);
+   for (const char byte : Raw::Message(Raw::HELLO, 1) + Raw::Message(Raw::LEASE, 0, COMMANDS)) {
+      guest.Send({byte});
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+   }
+   ASSERT_TRUE(guest.AwaitReply());
+   EXPECT_EQ(guest.Commit({{Raw::CREATE, GetEntry(guest.AwaitReply().value().number)}}), 0);
+}
+
+TEST_F(Socket, WhatFitsInNoMessageIsRefusedAndTheConnectionStays) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string path = AddEntry(client, COMMANDS) + "firmware";
+   const std::string image(64 << 20, 'f');
+   EXPECT_EQ(Dorn_Set(client, path.c_str(), image.c_str()), DORN_BAD_ARGUMENT);
+   EXPECT_EQ(Dorn_Set(host, path.c_str(), image.c_str()), DORN_BAD_ARGUMENT);
+   EXPECT_NE(GetPublisher(guest, path), "");
+}
+
+class Quota : public Socket {
+protected:
+   const ScopedSetting limit{"dorn/maxUserMB", 1};
+   const std::string large = std::string(600 << 10, 'f');
+};
+
+TEST_F(Quota, HoldsForAllConnectionsOfAUserAlsoThoseThatHaveGone) {
+   Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const std::string left = AddEntry(DornContext(guest->GetDb()), COMMANDS);
+   DornContext{guest->GetDb()}[left + "image"] = large;
+   guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string entry = AddEntry(client, COMMANDS);
+   EXPECT_EQ(Dorn_Set(client, (entry + "image").c_str(), large.c_str()), DORN_NOT_ALLOWED);
+   EXPECT_EQ(Dorn_Set(host, (entry + "result").c_str(), large.c_str()), DORN_NOT_ALLOWED);
+
+   char made[DORN_PATH_SIZE];
+   int count = 0;
+   while (Dorn_NewArrayIndex(client, "/devices/cmd/##/", made) == 0)
+      ASSERT_LT(++count, 1000);
+   EXPECT_EQ(Dorn_Set(host, (entry + "status").c_str(), std::string(2000, 'e').c_str()), 0);
+   Dorn_LocalArrayUnset(host, left.c_str(), 1);
+   EXPECT_NE(AddEntry(client, COMMANDS), "");
+}
+
+// Else it could fill the server's queue with arguments that the tree has forgotten.
+TEST_F(Quota, AWithdrawnCallCountsUntilItsAnswer) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string withdrawn = AddEntry(client, COMMANDS);
+   client[withdrawn + "image"] = large;
+   client[withdrawn + "image"] = "";
+   client[withdrawn + "status"] = "done";
+   Dorn_LocalArrayUnset(client, withdrawn.c_str(), 1);
+   const std::string next = AddEntry(client, COMMANDS) + "image";
+   EXPECT_EQ(Dorn_Set(client, next.c_str(), large.c_str()), DORN_NOT_ALLOWED);
+   host[withdrawn + "status"] = "done";
+   EXPECT_EQ(Dorn_Set(client, next.c_str(), large.c_str()), 0);
+}
+
+TEST_F(Quota, EndsAGuestWhoNeverFinishesOrNeverReads) {
+   std::string requests;
+   while (requests.size() < large.size())
+      requests += Raw::Message(Raw::SYNC);
+   for (const auto& [opening, flood] : {std::pair(Raw::Number(60 << 20, 4), large), {"", requests}}) {
+      Raw stranger(tree);
+      stranger.Greet();
+      stranger.Send(opening);
+      int rounds = 0;
+      while (stranger.Send(flood))
+         ASSERT_LT(++rounds, 20);
+   }
+   // What they took is given back.
+   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   client[AddEntry(client, COMMANDS) + "image"] = large;
+}
+
+}  // namespace

@@ -1,0 +1,53 @@
+// The other process of the tests. It may also be run by hand, against one of the other width:
+//
+//    dorn_peer serve SOCKET   serves the switch until it is killed
+//    dorn_peer hold SOCKET    starts 100 calls that get no answer, and waits to be killed
+//    dorn_peer call SOCKET    makes some calls, and prints how they went
+
+#include <iostream>
+
+#include "switch.h"
+
+using namespace Test;
+
+namespace {
+
+[[noreturn]] void AwaitEnd() {
+   for (;;)
+      pause();
+}
+
+void Call(const SwitchClient& client) {
+   const std::string image(3 << 20, 'f');
+   std::cout << client->GetFirmware() << (client->Echo(image) == image ? " whole" : " damaged");
+   Ref<Tavor::Any> number;
+   client->Mirror(new Tavor::Primitive<long long>(1LL << 40), number);
+   std::cout << " " << Lumarin::NarrowToType<Tavor::Primitive<long long>>(number)->GetValue();
+   try {
+      client->Login("admin", "", "", nullptr);
+   } catch (const Rack::Overheated::Exception& e) {
+      std::cout << " " << e.GetFault()->GetMsg() << std::endl;
+   }
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+   if (argc != 3)
+      return 2;
+   const std::string role = argv[1];
+   Lumarin::Service::GetDefaultLogger()->SetLevelMask(Lumarin::Service::Logger::Error);
+   if (role == "serve") {
+      const SwitchHost host(argv[2]);
+      AwaitEnd();
+   }
+   const SwitchClient client(ConnectAsGuest(argv[2]));
+   if (role == "call") {
+      Call(client);
+      return 0;
+   }
+   Ref<Lumarin::System::ScheduledItem> item;
+   for (int i = 0; i < 100; i++)
+      client->Hold([](auto...) {}, item);
+   AwaitEnd();
+}
