@@ -56,7 +56,7 @@ void SerializeSoapResponse(Lumarin::Writer* target, ManagedMethod* method, Versi
 // Takes the context's lock.
 void SerializeRequestContextToSoap(RequestContext* context, Version* version, Lumarin::Writer* writer);
 
-// An argument as text for log lines; secret texts and bytes are hidden.
+// An argument as text for log lines; secrets are hidden.
 std::string ParamToString(DataField* field, Any* value);
 
 }  // namespace Tavor

@@ -3,7 +3,6 @@
 #include <tavor/serialize.h>
 
 #include <algorithm>
-#include <map>
 #include <vector>
 
 #include <lumarin/exception.h>
@@ -12,6 +11,8 @@
 #include <qadel/core/faults.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
+#include "linkTable.h"
+#include "secrets.h"
 #include "tavor/types/kinds.h"
 #include "valueDepth.h"
 
@@ -32,19 +33,36 @@ public:
 
    void Deserialize(Lumarin::Ref<Any>& result) {
       Type* type = _visitor->Begin(_version);
-      if (type != nullptr)
-         ReadValue(nullptr, type, result);
+      try {
+         if (type != nullptr)
+            ReadValue(nullptr, type, result);
+      } catch (const Lumarin::NotInitializedException&) {
+         throw;
+      } catch (const Lumarin::Exception&) {
+         if (IsInSecret())  // any other exception may quote the text that it is about
+            throw Lumarin::InvalidArgumentException(_path.back().property->GetName() + " " + NOT_SHOWN);
+         throw;
+      }
       _visitor->End();
-      ResolveLinks();
+      std::string unknownKey;
+      if (!_links.Resolve(unknownKey))
+         ThrowSystemError(unknownKey);
+      _links.Keep();
    }
 
 private:
-   // The keys that a link property held. They become objects when all linkable ones are known.
-   struct Link {
-      DataProperty* property;
+   // An object that is being read, and which of its properties.
+   struct Step {
       Lumarin::Ref<DataObject> object;
-      std::vector<std::string> keys;
+      DataProperty* property;
    };
+
+   bool IsInSecret() const {
+      SecretScope scope;
+      for (const Step& step : _path)
+         scope = scope.Enter(step.object, step.property);
+      return scope.IsSecret();
+   }
 
    // Leaves `result` alone when nothing is there.
    void ReadValue(Field* field, Type* type, Lumarin::Ref<Any>& result) {
@@ -111,8 +129,10 @@ private:
          return;
       DataObjectType* dataType = Lumarin::NarrowToType<DataObjectType>(type);
       dataType->CreateInstance(result);
-      Lumarin::Ref<DataObject> object = Lumarin::NarrowToType<DataObject>(result);
+      DataObject* object = Lumarin::NarrowToType<DataObject>(result);
+      _path.push_back({object, nullptr});
       for (DataProperty* property : dataType->GetProperties()) {
+         _path.back().property = property;
          if (_version != nullptr && !property->IsVisible(_version)) {
             if (_missingFields != nullptr && !property->IsOptional())
                _missingFields->push_back({property, object});
@@ -120,6 +140,7 @@ private:
             throw Lumarin::NotInitializedException(property->GetType()->GetName(), property->GetName());
          }
       }
+      _path.pop_back();
    }
 
    // Whether the property has a value.
@@ -151,13 +172,13 @@ private:
          return false;
       property->SetObject(object, value);
       if (property->IsLinkable())
-         RegisterLinkable(value);
+         _links.AddLinkable(value);
       return kind != Type::KIND_ARRAY || !Lumarin::NarrowToType<Collection>(value)->IsEmpty();
    }
 
    bool ReadLink(DataProperty* property, DataObject* object) {
       Field field = {property, -1};
-      Link link = {property, object, {}};
+      std::vector<std::string> keys;
       std::string key;
       if (property->GetType()->GetKind() == Type::KIND_ARRAY) {
          int count = _visitor->BeginArray(&field);
@@ -165,15 +186,15 @@ private:
             key.clear();
             if (!_visitor->LinkValue(&field, key))
                ThrowSystemError(property->GetName());
-            link.keys.push_back(key);
+            keys.push_back(key);
          }
          _visitor->EndArray(&field);
       } else if (_visitor->LinkValue(&field, key)) {
-         link.keys.push_back(key);
+         keys.push_back(key);
       }
-      if (link.keys.empty())
+      if (keys.empty())
          return false;
-      _links.push_back(std::move(link));
+      _links.AddLink(object, property, std::move(keys), IsInSecret());
       return true;
    }
 
@@ -240,48 +261,11 @@ private:
                      field->GetName(), field->GetType()->GetName(), itemType->GetName());
    }
 
-   // The last object with a key has it.
-   void RegisterLinkable(Any* value) {
-      if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
-         for (int i = 0; i < array->GetLength(); i++)
-            if (Any* item = array->GetAt(i))
-               RegisterLinkable(item);
-         return;
-      }
-      DataObject* object = Lumarin::NarrowToType<DataObject>(value);
-      DataProperty* key = object->_GetDataType()->GetProperty("key");
-      if (key == nullptr)
-         throw Lumarin::TypeMismatchException();
-      _linkables[key->GetString(object)] = object;
-   }
-
-   DataObject* FindLinkable(const std::string& key) {
-      auto found = _linkables.find(key);
-      if (found == _linkables.end())
-         ThrowSystemError(key);
-      return found->second;
-   }
-
-   void ResolveLinks() {
-      for (const Link& link : _links) {
-         Type* type = link.property->GetType();
-         if (type->GetKind() != Type::KIND_ARRAY) {
-            link.property->SetObject(link.object, FindLinkable(link.keys[0]));
-            continue;
-         }
-         Lumarin::Ref<Any> array;
-         Lumarin::NarrowToType<ArrayType>(type)->CreateInstance(array);
-         for (const std::string& key : link.keys)
-            Lumarin::NarrowToType<DataArrayBase>(array)->CheckedAppend(FindLinkable(key));
-         link.property->SetObject(link.object, array);
-      }
-   }
-
    const Lumarin::Ref<DeserializationVistor> _visitor;
    MissingFields* const _missingFields;  // null when the caller doesn't ask
    Lumarin::Ref<Version> _version;
-   std::map<std::string, DataObject*> _linkables;  // held by the value being built
-   std::vector<Link> _links;
+   std::vector<Step> _path;  // from the root; an exception leaves it as it was
+   LinkTable _links;
    int _depth = 0;
 };
 

@@ -31,7 +31,7 @@ class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::Ob
 public:
    void Invoke(Activation* activation) override;
    void Invoke_Task(Activation* activation) override;
-   void InvokeHere(Activation* activation) override;
+   bool InvokeHere(Activation* activation) override;
    bool ValidateActivation(Activation* activation) override;
    void FilterResponse(Activation* activation, Any* result, Lumarin::Ref<Any>& out) override;
    void AddActivationValidator(ActivationValidator* validator) override { _validators.push_back(validator); }
@@ -59,16 +59,19 @@ void AdapterServerImpl::Invoke_Task(Activation* activation) {
 }
 
 // Whatever happens in here, the caller gets an answer.
-void AdapterServerImpl::InvokeHere(Activation* activation) {
+bool AdapterServerImpl::InvokeHere(Activation* activation) {
    const Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
    activation->_response = responder;
+   bool isAdmitted = false;
    try {
       Lumarin::Ref<ManagedObject> object;
-      if (ValidateActivation(activation) && FindTarget(activation, object))
+      isAdmitted = ValidateActivation(activation) && FindTarget(activation, object);
+      if (isAdmitted)
          Call(activation, object);
    } catch (...) {
       responder->SetError(GetFaultOfException(activation));
    }
+   return isAdmitted;
 }
 
 bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out) {

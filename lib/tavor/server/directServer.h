@@ -10,8 +10,9 @@ namespace Tavor {
 // through the pool's queue, which takes longer than a short call.
 class DirectAdapterServer : public virtual AdapterServer {
 public:
-   // Returns when the method has returned. The caller holds no lock.
-   virtual void InvokeHere(Activation* activation) = 0;
+   // Returns when the method has returned; false when the call was refused before it came to its object. The
+   // caller holds no lock.
+   virtual bool InvokeHere(Activation* activation) = 0;
 };
 
 }  // namespace Tavor

@@ -107,12 +107,17 @@ void RequestDispatcher::InvokeManagedMethod() {
                                                          _parsed.requestContext, _response, _parsed.version,
                                                          _requestText, _limits.clockTolerance));
       AdapterServer* server = _envelopeHandler->GetServer();
+      bool isAdmitted = true;
       if (method->IsTask() && _parsed.plainName)
          server->Invoke(activation);
       else if (auto* directServer = dynamic_cast<DirectAdapterServer*>(server))
-         directServer->InvokeHere(activation);
+         isAdmitted = directServer->InvokeHere(activation);
       else
          server->Invoke_Task(activation);
+      // Else no host will ever open a circle among them, and anybody could fill the memory with refused
+      // calls.
+      if (isAdmitted)
+         _parsed.links.Keep();
    } catch (const MethodFault::Exception& e) {
       SendError(e.GetFault());
    } catch (const std::exception& e) {

@@ -10,6 +10,7 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "domReader.h"
+#include "tavor/serialize/secrets.h"
 #include "tavor/serialize/writeRaw.h"
 #include "text.h"
 #include "visitor.h"
@@ -113,6 +114,11 @@ bool MatchFieldWithNodeTag(DataField* parameter, ElementNode* element) {
    if (!parameter->IsOptional())
       ThrowInvalidRequest(parameter->GetWsdlName());
    return false;
+}
+
+// Why the value of a field can't be read, as far as that may be told.
+std::string Explain(const Lumarin::Exception& e, DataField* field) {
+   return IsSecretField(field) ? field->GetName() + " " + NOT_SHOWN : Excerpt(e.what());
 }
 
 // The next element with another name.
@@ -261,7 +267,7 @@ void SoapBinding::ExtractParamData(ManagedMethod* method, ElementNode* element,
             reader->Reset(element, parameter->GetType());
             DeserializeObj(reader, value);
          } catch (const Lumarin::Exception& e) {
-            ThrowInvalidRequest(e.what());
+            ThrowInvalidRequest(Explain(e, parameter));
          }
          element = GetNextArg(element);
       } else if (parameter->GetType()->GetKind() == Type::KIND_ARRAY) {
@@ -300,20 +306,17 @@ void SoapBinding::DeserializeResponse(ManagedMethod* method, ElementNode* reply,
       CreateSoapDeserializationVisitor(_version, element, reader, isTyped ? GetType<Any>() : type, true);
       DeserializeObj(reader, _missingFields, result);
    } catch (const Lumarin::Exception& e) {
-      LUMARIN_LOG(_logger, Logger::Error, "Exception in DeserializeObj: %1", e);
-      ThrowSystemError(e.what());
+      const std::string reason = Explain(e, field);
+      LUMARIN_LOG(_logger, Logger::Error, "Exception in DeserializeObj: %1", reason);
+      ThrowSystemError(reason);
    }
    if (isTyped)
       ConvertToDeclaredKind(declaredType, _version, result);
 }
 
 std::string ParamToString(DataField* field, Any* value) {
-   Type* type = field->GetType();
-   if (type->GetKind() == Type::KIND_ARRAY)
-      type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
-   bool mayHoldSecret = type->GetKind() == Type::KIND_STRING || type->GetKind() == Type::KIND_BINARY;
-   if (mayHoldSecret && field->IsSecret())
-      return "\"(not shown)\"";
+   if (IsSecretField(field))
+      return '"' + std::string(NOT_SHOWN) + '"';
    return FormatObject(value, F_ONE_LINE | F_NO_TYPE_NAMES | F_HEX_INTEGERS | F_HIDE_SECRETS);
 }
 

@@ -56,7 +56,12 @@ bool ContextHandler::EndContext(std::string&) {
 }
 
 Refusal ContextHandler::UnexpectedTagSeen(const char* name, std::string& error) {
-   return Refuse(error, "\nUnexpected element tag \"%1\" seen", name);
+   return Refuse(error, "\nUnexpected element tag \"%1\" seen", Quote(name));
+}
+
+Refusal ContextHandler::SeenInstead(const char* name, std::string& error) {
+   return Refuse(error, "\nElement tag \"%1\" seen in its place: elements must stand in their declared order",
+                 Quote(name));
 }
 
 void TypedContextHandler::AbortContext(std::string& error) {
@@ -67,6 +72,15 @@ void TypedContextHandler::SetProperty(DataObject* object, DataProperty* property
    Lumarin::Ref<Any> value;
    GetAny(value);
    property->SetAny(object, value);
+}
+
+bool ResolveLinks(LinkTable& links, std::string& error) {
+   try {
+      std::string unknownKey;
+      return links.Resolve(unknownKey) || Refuse(error, "\nUnable to resolve link '%1'", unknownKey);
+   } catch (const Lumarin::TypeMismatchException& e) {
+      return Refuse(error, "\nLink to an object of the wrong type: %1", e);
+   }
 }
 
 }  // namespace SoapParse

@@ -6,11 +6,14 @@
 // returns `Refuse(error, ...)`; the parser then stops, and each open handler adds what it was doing. Names
 // are given as written and as resolved: namespace URI and local name.
 
+#include <memory>
 #include <string>
 
 #include <lumarin/format.h>
 
 #include <tavor/serialize.h>
+#include "tavor/serialize/linkTable.h"
+#include "tavor/serialize/secrets.h"
 
 namespace Tavor {
 namespace SoapParse {
@@ -57,8 +60,22 @@ public:
    virtual void AbortContext(std::string& error);
    virtual bool EndContext(std::string& error);
 
+   // Who makes the handler of a value says so: the way up tells whether the value is a secret.
+   void SetParent(const ContextHandler* parent) { _parent = parent; }
+
 protected:
+   // What the rule for secrets says about the handler's own element, and about the child that is being read.
+   SecretScope GetScope() const { return _parent == nullptr ? SecretScope() : _parent->GetChildScope(); }
+   virtual SecretScope GetChildScope() const { return GetScope(); }
+   // What a message may show of the element's content.
+   const char* Quote(const char* text) const { return GetScope().IsSecret() ? NOT_SHOWN : text; }
+
    Refusal UnexpectedTagSeen(const char* name, std::string& error);
+   // Follows a message that says what is missing: it may only be out of order.
+   Refusal SeenInstead(const char* name, std::string& error);
+
+private:
+   const ContextHandler* _parent = nullptr;
 };
 
 // Reads one value of a known type, or all the items of an array: it then gets every item's element in turn.
@@ -86,12 +103,25 @@ protected:
 // Chooses the handler for a type. One factory serves a whole value.
 class TypedContextHandlerFactory {
 public:
+   explicit TypedContextHandlerFactory(LinkTable& links) : _links(links) {}
+
+   LinkTable& GetLinks() const { return _links; }
+
+   // The handler for what a property, parameter or result holds; null when there is none.
+   std::unique_ptr<TypedContextHandler> CreateFieldHandler(const ContextHandler* parent, Version* version,
+                                                           DataField* field, MissingFields& missingFields);
    // Null when there is none. A polymorphic handler reads the element's xsi:type. The caller owns the result.
    virtual TypedContextHandler* CreateTypedContextHandler(Version* version, Type* type, bool isStringLink,
                                                           bool isPolymorphic, MissingFields& missingFields);
    // The type that an xsi:type names, without its prefix; null after appending a message.
    virtual Type* ResolveXsiType(Version* version, const char* name, std::string& error);
+
+private:
+   LinkTable& _links;
 };
+
+// At the end of a whole value. False after appending a message.
+bool ResolveLinks(LinkTable& links, std::string& error);
 
 }  // namespace SoapParse
 }  // namespace Tavor

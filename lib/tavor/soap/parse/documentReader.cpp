@@ -32,12 +32,13 @@ const char URN[] = "urn:";
 class ReturnValueHandler : public ContextHandler {
 public:
    ReturnValueHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                      MissingFields& missingFields)
+                      MissingFields& missingFields, LinkTable& links)
       : _version(version),
         _result(result),
         _field(method->GetResult()),
         _isFetch(method->GetManagedProperty() != nullptr),
-        _missingFields(missingFields) {
+        _missingFields(missingFields),
+        _factory(links) {
       if (method->IsTask())
          _type = method->GetTaskType();
       else
@@ -60,6 +61,7 @@ public:
       if (_valueHandler == nullptr)
          return Refuse(error, "\nNo handler found to parse return value of type %1, kind %2",
                        _type->GetName(), static_cast<int>(_type->GetKind()));
+      _valueHandler->SetParent(this);
       return _valueHandler.get();
    }
 
@@ -83,6 +85,8 @@ public:
    }
 
 private:
+   SecretScope GetChildScope() const override { return SecretScope().Enter(nullptr, _field); }
+
    Version* const _version;
    Lumarin::Ref<Any>& _result;
    DataField* const _field;
@@ -96,8 +100,8 @@ private:
 class ResponseBodyHandler : public ContextHandler {
 public:
    ResponseBodyHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                       MissingFields& missingFields)
-      : _version(version), _method(method), _result(result), _missingFields(missingFields) {}
+                       MissingFields& missingFields, LinkTable& links)
+      : _version(version), _method(method), _result(result), _missingFields(missingFields), _links(links) {}
 
    ContextHandler* SelectContextHandler(const char* name, const char*, const char* localName,
                                         std::string& error) override {
@@ -105,7 +109,8 @@ public:
          (_method->GetManagedProperty() != nullptr ? FETCH_TAG : _method->GetWsdlName()) + RESPONSE_SUFFIX;
       if (tag != localName)
          return UnexpectedTagSeen(name, error);
-      _valueHandler = std::make_unique<ReturnValueHandler>(_version, _method, _result, _missingFields);
+      _valueHandler =
+         std::make_unique<ReturnValueHandler>(_version, _method, _result, _missingFields, _links);
       return _valueHandler.get();
    }
 
@@ -121,6 +126,7 @@ private:
    ManagedMethod* const _method;
    Lumarin::Ref<Any>& _result;
    MissingFields& _missingFields;
+   LinkTable& _links;
    std::unique_ptr<ReturnValueHandler> _valueHandler;
 };
 
@@ -128,8 +134,8 @@ private:
 class ResponseContextHandler : public MessageContextHandler {
 public:
    ResponseContextHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                          MissingFields& missingFields)
-      : _method(method), _bodyHandler(version, method, result, missingFields) {}
+                          MissingFields& missingFields, LinkTable& links)
+      : _method(method), _bodyHandler(version, method, result, missingFields, links) {}
 
    void AbortContext(std::string& error) override {
       Describe(error, "\nwhile parsing HTTP response for method %1\non object of type %2", _method->GetName(),
@@ -146,11 +152,13 @@ private:
 // The root of a document that holds one value. It finds the version in the document when nobody gave it.
 class ObjectContextHandler : public ContextHandler {
 public:
-   ObjectContextHandler(Version* version, Type* type, Lumarin::Ref<Any>& result, MissingFields& missingFields)
+   ObjectContextHandler(Version* version, Type* type, Lumarin::Ref<Any>& result, MissingFields& missingFields,
+                        LinkTable& links)
       : _version(version),
         _type(type == nullptr ? GetType<Any>() : type),
         _result(result),
-        _missingFields(missingFields) {}
+        _missingFields(missingFields),
+        _factory(links) {}
 
    bool UsesChildAttributes() override { return _version == nullptr; }
 
@@ -206,8 +214,8 @@ private:
 class QsFieldContextHandler : public ContextHandler {
 public:
    QsFieldContextHandler(Version* version, DataField* field, Lumarin::Ref<Any>& result,
-                         MissingFields& missingFields)
-      : _version(version), _field(field), _result(result), _missingFields(missingFields) {
+                         MissingFields& missingFields, LinkTable& links)
+      : _version(version), _field(field), _result(result), _missingFields(missingFields), _factory(links) {
       LUMARIN_ASSERT(_version != nullptr, "_version != __null", SOURCE);
    }
 
@@ -220,8 +228,7 @@ public:
             return this;
          }
          Type* type = _field->GetType();
-         _valueHandler.reset(_factory.CreateTypedContextHandler(_version, type, _field->IsStringLink(), false,
-                                                                _missingFields));
+         _valueHandler = _factory.CreateFieldHandler(this, _version, _field, _missingFields);
          if (_valueHandler == nullptr)
             return Refuse(error, "\nNo handler found to parse serialized object of type %1, kind %2",
                           type->GetName(), static_cast<int>(type->GetKind()));
@@ -250,6 +257,8 @@ public:
    }
 
 private:
+   SecretScope GetChildScope() const override { return SecretScope().Enter(nullptr, _field); }
+
    Version* const _version;
    DataField* const _field;
    Lumarin::Ref<Any>& _result;
@@ -283,10 +292,14 @@ bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& r
          return false;
       }
       if (count < 0)
-         return _parser.ParseBuffer(0, true, error);
+         break;
       if (count > 0 && !_parser.ParseBuffer(count, false, error))
          return false;
    }
+   if (!_parser.ParseBuffer(0, true, error) || !SoapParse::ResolveLinks(_links, error))
+      return false;
+   _links.Keep();
+   return true;
 }
 
 ResponseDeserializer::ResponseDeserializer() : DocumentReader(SoapParse::RESPONSE_BUFFER_SIZE) {}
@@ -295,7 +308,7 @@ bool ResponseDeserializer::DeserializeResponseBody(Lumarin::Reader* response, Ma
                                                    Version* version, Lumarin::Ref<Any>& result,
                                                    std::string& error) {
    result = nullptr;
-   SoapParse::ResponseContextHandler root(version, method, result, _missingFields);
+   SoapParse::ResponseContextHandler root(version, method, result, _missingFields, _links);
    return Parse(response, root, "HTTP response body", error);
 }
 
@@ -306,7 +319,7 @@ ObjectDeserializer::ObjectDeserializer() : DocumentReader(SoapParse::RESPONSE_BU
 bool ObjectDeserializer::DeserializeObject(Lumarin::Reader* reader, Type* type, Version* version,
                                            Lumarin::Ref<Any>& result, std::string& error) {
    result = nullptr;
-   SoapParse::ObjectContextHandler root(version, type, result, _missingFields);
+   SoapParse::ObjectContextHandler root(version, type, result, _missingFields, _links);
    if (Parse(reader, root, "serialized object", error))
       return true;
    if (!_parser.GetXmlErrorText().empty())
@@ -319,7 +332,7 @@ QsFieldDeserializer::QsFieldDeserializer() : DocumentReader(SoapParse::FIELD_BUF
 bool QsFieldDeserializer::DeserializeField(Lumarin::Reader* reader, DataField* field, Version* version,
                                            Lumarin::Ref<Any>& result, std::string& error) {
    result = nullptr;
-   SoapParse::QsFieldContextHandler root(version, field, result, _missingFields);
+   SoapParse::QsFieldContextHandler root(version, field, result, _missingFields, _links);
    return Parse(reader, root, "serialized object", error);
 }
 

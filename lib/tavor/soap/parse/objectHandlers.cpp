@@ -68,6 +68,10 @@ bool DataObjectContextHandler::StartContext(std::string&) {
    return true;
 }
 
+SecretScope DataObjectContextHandler::GetChildScope() const {
+   return GetScope().Enter(_value, _slots[_next].property);
+}
+
 void DataObjectContextHandler::PrepareSlots() {
    _next = 0;
    if (_slotsType == _currentType)
@@ -75,20 +79,28 @@ void DataObjectContextHandler::PrepareSlots() {
    _slotsType = _currentType;
    _slots.clear();
    for (const Lumarin::Ref<DataProperty>& property : _currentType->GetProperties())
-      _slots.push_back({property, property->GetWsdlName(), property->IsArray(), nullptr});
+      _slots.push_back({property, property->GetWsdlName(), property->IsArray(), property->IsOptional(),
+                        property->IsLinkable(), nullptr});
 }
 
 void DataObjectContextHandler::StoreProperty() {
-   _reader->SetProperty(_value, _slots[_next].property);
+   const Slot& slot = _slots[_next];
+   _reader->SetProperty(_value, slot.property);
+   if (slot.isLinkable) {
+      Lumarin::Ref<Any> linkable;
+      slot.property->GetAny(_value, linkable);
+      _factory->GetLinks().AddLinkable(linkable);
+   }
    _reader = nullptr;
    _next++;
 }
 
 // Goes past a property that has no element. False when that may not be.
 bool DataObjectContextHandler::SkipProperty(std::string& error) {
-   DataProperty* property = _slots[_next++].property;
-   if (property->IsOptional())
+   const Slot& slot = _slots[_next++];
+   if (slot.isOptional)
       return true;
+   DataProperty* property = slot.property;
    if (!property->IsVisible(_version)) {
       _missingFields.push_back({property, _value});
       return true;
@@ -101,7 +113,7 @@ ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name,
                                                                const char* localName, std::string& error) {
    const std::string_view wanted = localName;
    if (_next == _slots.size())
-      return Refuse(error, "Tag %1 seen with no more properties expected.", name);
+      return Refuse(error, "Tag %1 seen with no more properties expected.", Quote(name));
    if (_reader != nullptr) {
       if (_slots[_next].name == wanted) {
          if (_slots[_next].isArray)
@@ -112,13 +124,12 @@ ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name,
    }
    while (_next < _slots.size() && _slots[_next].name != wanted)
       if (!SkipProperty(error))
-         return nullptr;
+         return SeenInstead(name, error);
    if (_next == _slots.size())
       return UnexpectedTagSeen(name, error);
    Slot& slot = _slots[_next];
    if (slot.handler == nullptr)
-      slot.handler.reset(_factory->CreateTypedContextHandler(
-         _version, slot.property->GetType(), slot.property->IsStringLink(), false, _missingFields));
+      slot.handler = _factory->CreateFieldHandler(this, _version, slot.property, _missingFields);
    _reader = slot.handler.get();
    if (_reader == nullptr) {
       Type* type = slot.property->GetType();
@@ -178,6 +189,7 @@ ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, cons
                                                            _missingFields, _factory);
    else
       handler.reset(CreateValueContextHandler(_version, GetType<std::string>(), false, _missingFields));
+   handler->SetParent(this);
    return handler.get();
 }
 
@@ -249,11 +261,14 @@ bool AnyContextHandler::ResolveValueHandler(std::string& error) {
    Type* type = isUntyped || _type->GetKind() == Type::KIND_DATA_OBJECT ? _xsiType->type : _type;
    _isArrayValue = type->GetKind() == Type::KIND_ARRAY;
    std::unique_ptr<TypedContextHandler>& handler = _xsiType->handler;
-   if (handler == nullptr)
+   if (handler == nullptr) {
       handler.reset(_factory->CreateTypedContextHandler(_version, type, false, false, _missingFields));
+      if (handler == nullptr)
+         return Refuse(error, "\nNo ContextHandler available for dynamic type %1", type->GetWsdlName());
+      handler->SetParent(this);
+   }
    _valueHandler = handler.get();
-   return _valueHandler != nullptr ||
-          Refuse(error, "\nNo ContextHandler available for dynamic type %1", type->GetWsdlName());
+   return true;
 }
 
 bool AnyContextHandler::SetAttribute(const char* name, const char* namespaceUri, const char* localName,
@@ -306,6 +321,21 @@ void AnyContextHandler::GetAny(Lumarin::Ref<Any>& out) {
       out = _array.Take();
    else
       out = std::move(_value);
+}
+
+std::unique_ptr<TypedContextHandler> TypedContextHandlerFactory::CreateFieldHandler(
+   const ContextHandler* parent, Version* version, DataField* field, MissingFields& missingFields) {
+   Type* type = field->GetType();
+   bool isArray = type->GetKind() == Type::KIND_ARRAY;
+   Type* itemType = isArray ? Lumarin::NarrowToType<ArrayType>(type)->GetItemType() : type;
+   std::unique_ptr<TypedContextHandler> handler;
+   if (field->IsLink() && itemType->GetKind() == Type::KIND_DATA_OBJECT)
+      handler.reset(new LinkContextHandler(version, itemType, isArray, missingFields, _links));
+   else
+      handler.reset(CreateTypedContextHandler(version, type, field->IsStringLink(), false, missingFields));
+   if (handler != nullptr)
+      handler->SetParent(parent);
+   return handler;
 }
 
 TypedContextHandler* TypedContextHandlerFactory::CreateTypedContextHandler(Version* version, Type* type, bool,

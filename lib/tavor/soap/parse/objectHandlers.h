@@ -52,9 +52,12 @@ private:
       DataProperty* property;
       std::string_view name;
       bool isArray;
+      bool isOptional;
+      bool isLinkable;
       std::unique_ptr<TypedContextHandler> handler;  // made when first needed
    };
 
+   SecretScope GetChildScope() const override;
    void PrepareSlots();
    void StoreProperty();
    bool SkipProperty(std::string& error);

@@ -72,7 +72,7 @@ protected:
       std::size_t hash = href.find('#');
       std::size_t colon = href.rfind(':');
       if (hash == std::string::npos || colon == std::string::npos || colon < hash)
-         return Refuse(error, "\nCannot parse \"%1\" as a link value", href);
+         return Refuse(error, "\nCannot parse \"%1\" as a link value", Quote(href.c_str()));
       Add(Lumarin::Http::URLDecode(href.substr(colon + 1)));
       return true;
    }
@@ -87,7 +87,7 @@ protected:
       try {
          Add(Uri(href));
       } catch (...) {
-         return Refuse(error, "\nCannot parse \"%1\" as a Uri value", href);
+         return Refuse(error, "\nCannot parse \"%1\" as a Uri value", Quote(href.c_str()));
       }
       return true;
    }
@@ -116,7 +116,8 @@ protected:
    bool ParseHref(const char* name, const std::string& href, std::string& error) override {
       if (ParseReference(href, error))
          return true;
-      return Refuse(error, "\nError processing attribute \"%1\" with value \"%2\"", name, href);
+      return Refuse(error, "\nError processing attribute \"%1\" with value \"%2\"", name,
+                    Quote(href.c_str()));
    }
 
 private:

@@ -9,6 +9,8 @@ namespace SoapParse {
 // and string links stand in an "href" attribute.
 class QsTypedContextHandlerFactory : public TypedContextHandlerFactory {
 public:
+   using TypedContextHandlerFactory::TypedContextHandlerFactory;
+
    TypedContextHandler* CreateTypedContextHandler(Version* version, Type* type, bool isStringLink,
                                                   bool isPolymorphic, MissingFields& missingFields) override;
    Type* ResolveXsiType(Version* version, const char* name, std::string& error) override;

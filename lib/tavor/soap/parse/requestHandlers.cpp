@@ -141,7 +141,7 @@ private:
 // property instead.
 class MethodHandler : public ContextHandler {
 public:
-   explicit MethodHandler(ParsedRequest& request) : _request(request) {
+   explicit MethodHandler(ParsedRequest& request) : _request(request), _factory(request.links) {
       if (request.method != nullptr)
          request.method->GetParameters(_parameters);
    }
@@ -169,8 +169,8 @@ public:
       _request.moRef = Lumarin::NarrowToType<MoRef>(target);
       if (_request.method == nullptr)
          return FindAccessor(error);
-      if (_valueHandler != nullptr)
-         StoreParameter();
+      if (_valueHandler != nullptr && !StoreParameter(error))
+         return false;
       while (GetParameter() != nullptr)
          if (!SkipParameter(error))
             return false;
@@ -216,12 +216,16 @@ private:
       return _index < _parameters.size() ? _parameters[_index].Get() : nullptr;
    }
 
-   void StoreParameter() {
+   SecretScope GetChildScope() const override { return SecretScope().Enter(nullptr, GetParameter()); }
+
+   // Links lead to objects of their own argument.
+   bool StoreParameter(std::string& error) {
       Lumarin::Ref<Any> value;
       _valueHandler->GetAny(value);
       _request.arguments.push_back(value);
       _valueHandler.reset();
       _index++;
+      return ResolveLinks(_request.links, error);
    }
 
    // Goes past a parameter that was left out. False when that may not be.
@@ -241,25 +245,25 @@ private:
       if (GetParameter() == nullptr)
          return Refuse(error, "\nTag %1 seen with no more properties expected.", name);
       if (_valueHandler != nullptr) {
-         if (GetParameter()->GetWsdlName() != localName)
-            StoreParameter();
-         else if (GetParameter()->IsArray())
+         bool isRepeated = GetParameter()->GetWsdlName() == localName;
+         if (isRepeated && GetParameter()->IsArray())
             return _valueHandler.get();
-         else
+         if (isRepeated)
             return Refuse(error, "\nSingle field %1 provided multiple times", localName);
+         if (!StoreParameter(error))
+            return nullptr;
       }
       DataField* parameter = GetParameter();
       while (parameter != nullptr &&
              !(parameter->IsVisible(_request.version) && parameter->GetWsdlName() == localName)) {
          if (!SkipParameter(error))
-            return nullptr;
+            return SeenInstead(name, error);
          parameter = GetParameter();
       }
       if (parameter == nullptr)
          return UnexpectedTagSeen(name, error);
       Type* type = parameter->GetType();
-      _valueHandler.reset(_factory.CreateTypedContextHandler(
-         _request.version, type, parameter->IsStringLink(), false, _missingFields));
+      _valueHandler = _factory.CreateFieldHandler(this, _request.version, parameter, _missingFields);
       if (_valueHandler == nullptr)
          return Refuse(error, "\nNo handler found to parse parameter %1 of type %2, kind %3", localName,
                        type->GetWsdlName(), static_cast<int>(type->GetKind()));

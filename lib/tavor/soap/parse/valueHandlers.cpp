@@ -50,7 +50,7 @@ public:
       try {
          Convert(_value);
       } catch (...) {
-         return Refuse(error, "\nCannot parse \"%1\" as %2 value", _text, VALUE_NAME<T>);
+         return Refuse(error, "\nCannot parse \"%1\" as %2 value", Quote(_text.c_str()), VALUE_NAME<T>);
       }
       if (_isArray)
          _array.Get().Append(_value);
@@ -95,7 +95,8 @@ public:
       try {
          _enumType->StringToEnum(_text, _value);
       } catch (...) {
-         return Refuse(error, "\nError parsing string %1 as enum type %2", _text, _enumType->GetWsdlName());
+         return Refuse(error, "\nError parsing string %1 as enum type %2", Quote(_text.c_str()),
+                       _enumType->GetWsdlName());
       }
       if (_isArray)
          _tags.Get().Append(_text);
@@ -121,6 +122,19 @@ private:
 bool TextContextHandler::HandleCharacters(const char* data, int length, std::string&) {
    _text.append(data, length);
    return true;
+}
+
+bool LinkContextHandler::EndContext(std::string&) {
+   _keys.push_back(std::exchange(_text, {}));
+   return true;
+}
+
+void LinkContextHandler::GetAny(Lumarin::Ref<Any>&) {
+   throw Lumarin::InvalidArgumentException("a link outside a data object leads nowhere");
+}
+
+void LinkContextHandler::SetProperty(DataObject* object, DataProperty* property) {
+   _links.AddLink(object, property, std::exchange(_keys, {}), GetScope().IsSecret());
 }
 
 MoRefContextHandler::MoRefContextHandler(Version* version, Type* type, bool isArray,

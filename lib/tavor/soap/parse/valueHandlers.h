@@ -1,11 +1,12 @@
 #pragma once
 
-// Handlers of the values that stand in an element as text: primitives, enumerations, references.
+// Handlers of the values that stand in an element as text: primitives, enumerations, references, links.
 //
 // Text is taken exactly as it comes, blanks included. In an array each element appends one item.
 
 #include <string>
 #include <utility>
+#include <vector>
 
 #include <tavor/array.h>
 #include <tavor/managedType.h>
@@ -43,6 +44,23 @@ public:
 
 protected:
    std::string _text;
+};
+
+// A link, or an array of them: the text is the key of the object. Its property is set when the whole value
+// has been read.
+class LinkContextHandler : public TextContextHandler {
+public:
+   LinkContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields,
+                      LinkTable& links)
+      : TextContextHandler(version, type, isArray, missingFields), _links(links) {}
+
+   bool EndContext(std::string& error) override;
+   void GetAny(Lumarin::Ref<Any>& out) override;
+   void SetProperty(DataObject* object, DataProperty* property) override;
+
+private:
+   LinkTable& _links;
+   std::vector<std::string> _keys;
 };
 
 // A reference to a managed object: the text is its id, the attributes tell its type and its server.
