@@ -6,7 +6,7 @@
 #include <tavor/managedObjectImpl.h>
 #include <tavor/server.h>
 
-// The object "desk". `run` does what the test sets.
+// The object "desk". `run` and `wire` do what the test sets.
 class Desk : public virtual Depot::Desk, public Tavor::ManagedObjectImpl {
 public:
    explicit Desk(const std::string& id = "desk") : ManagedObjectImpl(id) {}
@@ -26,10 +26,15 @@ public:
    }
    void Move(const std::string&, Tavor::MoRef*) override {}
    void Fail(Lumarin::Ref<Depot::Slip>& result) override { result = new Depot::Slip(); }
+   void Wire(Depot::Device* device, Depot::Device* spare, const Lumarin::Optional<int>&,
+             Lumarin::Ref<Tavor::Any>& result) override {
+      result = wire(device, spare);
+   }
    void Sort(Lumarin::Ref<Tavor::MoRef>& result) override {
       result = new Tavor::MoRef(Tavor::GetMoType<Depot::Job>(), "job-1");
    }
 
    std::function<void()> run = [] {};
+   std::function<Lumarin::Ref<Tavor::Any>(Depot::Device*, Depot::Device*)> wire;
    bool wasUnregistered = false;
 };

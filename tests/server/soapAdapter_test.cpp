@@ -206,6 +206,15 @@ TEST_F(SoapAdapterTest, TellsWhatIsWrongWithARequest) {
       {"", MakeCall("Run", "<x/>"), "\nTag x seen with no more properties expected."},
       {"", MakeCall("Echo", "<text/><text/>"), "\nSingle field text provided multiple times"},
       {"", MakeCall("Echo", "<text/><x/>"), "\nUnexpected element tag \"x\" seen"},
+      {"", MakeCall("Wire", "<spare/><device/>"),
+       "\nRequired parameter device is missing"
+       "\nElement tag \"spare\" seen in its place: elements must stand in their declared order\n"},
+      {"", MakeCall("Wire", "<device><ports><peer>a</peer><key>a</key></ports></device>"),
+       "\nRequired property key is missing from data object of type Port"
+       "\nElement tag \"peer\" seen in its place: elements must stand in their declared order\n"},
+      {"", MakeCall("Wire", "<device><ports><key>a</key></ports></device><spare><uplink>a</uplink></spare>"),
+       "\nUnable to resolve link 'a'\n"},
+      {"", MakeCall("Wire", "<device/><pin>12a4</pin>"), "\nCannot parse \"(not shown)\" as an int value\n"},
       {"", MakeCall("Fetch"),
        "\nExpected &lt;prop&gt; tag not found\n"
        "\nwhile parsing call information for managed property fetch"},
@@ -217,12 +226,88 @@ TEST_F(SoapAdapterTest, TellsWhatIsWrongWithARequest) {
          c.text);
 }
 
-// Some results can't be written to their end. The caller must not take half of one for a whole.
-TEST_F(SoapAdapterTest, HalfAResultBecomesAFault) {
-   const WireResponse response = Call("Fail");
-   EXPECT_EQ(response.status, 500);
-   EXPECT_EQ(response.body.find("FailResponse"), std::string::npos);
-   EXPECT_NE(GetFaultText(response), "");
+// Else a refusal is a way to make the server hold several times what was sent.
+TEST_F(SoapAdapterTest, RefusalsQuoteOnlyTheBeginningOfALongText) {
+   const std::string name(100000, 'x');
+   const std::string requests[] = {
+      MakeRequest(MakeEnvelope("", MakeCall("Fetch", "<prop>" + name + "</prop>"))),
+      MakeRequest(MakeEnvelope("", MakeCall("Wire", "<device><uplink>" + name + "</uplink></device>"))),
+      MakeRequest(MakeEnvelope("", MakeCall("Sign", "<name/><place/><legibly>" + name + "</legibly>")),
+                  "SOAPAction: urn:depot/2.0\r\n"),
+      MakeRequest(MakeEnvelope("", MakeCall("Run", "<" + name + "/>"))),
+      MakeRequest(MakeEnvelope("", MakeCall(name))),
+      MakeRequest(MakeEnvelope("", MakeCall("Run", "", name))),
+      MakeRequest(MakeEnvelope("", "<" + name + ":Run/>")),
+      MakeRequest(MakeEnvelope("", "<Run xmlns='urn:depot'><_this type='Desk'>" + name + "</_this></Run>")),
+      MakeRequest(MakeEnvelope("<versionURI xmlns='urn:depot'>" + name + "</versionURI>", MakeCall("Run"))),
+      MakeRequest(MakeEnvelope("<" + name + "/><" + name + "/>", MakeCall("Run")))};
+   for (const std::string& request : requests) {
+      const WireResponse response = Send(request);
+      EXPECT_EQ(response.status, 500);
+      EXPECT_LT(response.body.size(), 2000u) << response.body.substr(0, 500);
+      EXPECT_NE(response.body.find("xxx..."), std::string::npos) << response.body.substr(0, 500);
+   }
+}
+
+TEST_F(SoapAdapterTest, LinksLeadToTheObjectsOfTheirArgument) {
+   std::atomic<bool> areRight{false};
+   _desk->wire = [&](Depot::Device* device, Depot::Device* spare) {
+      const auto* ports = device->GetPorts();
+      areRight = device->GetUplink() == ports->GetAt(1) && device->GetTrunks()->GetLength() == 2 &&
+                 device->GetTrunks()->GetAt(0) == ports->GetAt(1) &&
+                 device->GetTrunks()->GetAt(1) == ports->GetAt(0) &&
+                 spare->GetUplink() == spare->GetPorts()->GetAt(0);
+      return Ref<Tavor::Any>(device);
+   };
+   const std::string device =
+      "<uplink>b</uplink><trunks>b</trunks><trunks>a</trunks><ports><key>a</key></ports><ports><key>b</key></"
+      "ports>";
+   const WireResponse response = Call(
+      "Wire", "<device>" + device + "</device><spare><uplink>b</uplink><ports><key>b</key></ports></spare>");
+   EXPECT_EQ(Between(response.body, "\"Device\">", "</returnval>"), device);
+   EXPECT_TRUE(areRight);
+}
+
+// No host gets to see such arguments, so none would open their circles.
+TEST_F(SoapAdapterTest, ArgumentsOfRefusedCallsAreFreed) {
+   struct Refuser : Tavor::ActivationValidator, Lumarin::ObjectImpl {
+      bool Validate(Tavor::Activation* activation) override {
+         port.Exchange(Lumarin::NarrowToType<Depot::Device>(activation->_arguments[0])->GetPorts()->GetAt(0));
+         activation->_response->SetError(new Tavor::Fault::SecurityError());
+         return false;
+      }
+      Lumarin::AtomicRef<Depot::Port> port;
+   };
+   const Ref<Refuser> refuser(new Refuser());
+   _adapter->Stop();
+   _server->AddActivationValidator(refuser);
+   Listen();
+   EXPECT_EQ(Call("Wire", "<device><ports><key>a</key><peer>a</peer></ports></device>").status, 500);
+   for (int i = 0; i < 2000 && refuser->port.Get()->GetRefCount() > 1; i++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+   EXPECT_EQ(refuser->port.Get()->GetRefCount(), 1);
+}
+
+// Some answers can't be written to their end. The caller must not take half of one for a whole, nor be
+// blamed.
+TEST_F(SoapAdapterTest, HalfAnAnswerBecomesASystemError) {
+   const auto getReason = [](const WireResponse& response) {
+      EXPECT_EQ(response.status, 500);
+      EXPECT_EQ(GetBody(response).rfind("<soapenv:Fault>"), 0u) << response.body;
+      return Between(Between(response.body, "<SystemErrorFault", "</SystemErrorFault>"), "reason>", "<");
+   };
+   const WireResponse result = Call("Fail");
+   EXPECT_EQ(getReason(result), "Missing non-optional field");
+   EXPECT_NE(GetFaultText(result).find("desk"), std::string::npos) << result.body;
+
+   _desk->run = [] { Ref<Depot::Lost>(new Depot::Lost())->Throw(); };
+   EXPECT_EQ(getReason(Call("Run")), "Missing non-optional field");
+
+   const Ref<Tavor::DataArray<Tavor::Any>> circle(new Tavor::DataArray<Tavor::Any>());
+   circle->Append(circle);
+   _desk->wire = [&](Depot::Device*, Depot::Device*) { return circle; };
+   EXPECT_NE(getReason(Call("Wire", "<device/>")).find("holds itself"), std::string::npos);
+   circle->Clear();
 }
 
 // Version 2 has a parameter more, which tells the versions apart: its calls must have it.

@@ -21,7 +21,8 @@ using Lumarin::Ref;
 using Tavor::Any;
 using Tavor::Type;
 
-// The same seed gives the same values. They can be written for `version` without loss.
+// The same seed gives the same values. They can be written for `version` without loss. Links lead to linkable
+// objects of the same value, but never in a circle.
 class RandomValues {
 public:
    RandomValues(unsigned seed, Tavor::Version* version, const std::vector<Type*>& typesOfAny)
@@ -29,9 +30,17 @@ public:
 
    // Never null. `depth` is how far objects may still contain others.
    Ref<Any> Make(Type* type, int depth) {
+      _linkables.clear();
+      return MakeValue(type, depth);
+   }
+
+   int MakeInt(int count) { return static_cast<int>(_random() % count); }
+
+private:
+   Ref<Any> MakeValue(Type* type, int depth) {
       Type::Kind kind = type->GetKind();
       if (kind == Type::KIND_ANY)
-         return Make(Pick(_typesOfAny), depth);
+         return MakeValue(Pick(_typesOfAny), depth);
       if (kind == Type::KIND_ARRAY)
          return MakeArray(Lumarin::NarrowToType<Tavor::ArrayType>(type), depth);
       if (kind == Type::KIND_ENUM) {
@@ -54,9 +63,6 @@ public:
       return value;
    }
 
-   int MakeInt(int count) { return static_cast<int>(_random() % count); }
-
-private:
    template<class T>
    const T& Pick(const std::vector<T>& choices) {
       return choices[_random() % choices.size()];
@@ -70,9 +76,49 @@ private:
          bool isWanted = depth > 0 && MakeInt(3) != 0;
          if (property->IsLink() || !property->IsVisible(_version) || (property->IsOptional() && !isWanted))
             continue;
-         property->SetAny(object, Make(property->GetType(), depth - 1));
+         Ref<Any> held = MakeValue(property->GetType(), depth - 1);
+         property->SetAny(object, held);
+         if (property->IsLinkable())
+            AddLinkables(held);
       }
+      for (const Ref<Tavor::DataProperty>& property : type->GetProperties())
+         if (property->IsLink() && property->IsVisible(_version) &&
+             (!property->IsOptional() || MakeInt(3) != 0))
+            MakeLinks(object, property);
       return value;
+   }
+
+   // Each gets a key of its own.
+   void AddLinkables(Any* value) {
+      if (auto array = dynamic_cast<Tavor::DataArrayBase*>(value)) {
+         for (int i = 0; i < array->GetLength(); i++)
+            AddLinkables(array->GetAt(i));
+         return;
+      }
+      auto object = Lumarin::NarrowToType<Tavor::DataObject>(value);
+      const std::string key = MakeText() + "#" + std::to_string(_linkables.size());
+      object->_GetDataType()->GetProperty("key")->SetString(object, key);
+      _linkables.push_back(object);
+   }
+
+   // To objects that are complete, and so can't lead back. Without one that fits, the link stays unset.
+   void MakeLinks(Tavor::DataObject* object, Tavor::DataProperty* property) {
+      auto arrayType = dynamic_cast<Tavor::ArrayType*>(property->GetType());
+      auto type = Lumarin::NarrowToType<Tavor::DataObjectType>(arrayType ? arrayType->GetItemType()
+                                                                         : property->GetType());
+      std::vector<Tavor::DataObject*> fitting;
+      for (Tavor::DataObject* linkable : _linkables)
+         if (linkable->_GetDataType()->IsA(type))
+            fitting.push_back(linkable);
+      if (fitting.empty())
+         return;
+      Ref<Any> links = Pick(fitting);
+      if (arrayType != nullptr) {
+         arrayType->CreateInstance(links);
+         for (int i = MakeInt(3); i >= 0; i--)
+            Lumarin::NarrowToType<Tavor::DataArrayBase>(links)->CheckedAppend(Pick(fitting));
+      }
+      property->SetObject(object, links);
    }
 
    // Not empty: in text forms, an empty array and none look alike.
@@ -83,7 +129,7 @@ private:
       Type* itemType = type->GetItemType();
       if (auto array = dynamic_cast<Tavor::DataArrayBase*>(value.Get())) {
          for (int i = 0; i < length; i++)
-            array->CheckedAppend(Make(itemType, depth - 1));
+            array->CheckedAppend(MakeValue(itemType, depth - 1));
       } else if (itemType->GetKind() == Type::KIND_ENUM) {
          auto enumType = Lumarin::NarrowToType<Tavor::EnumType>(itemType);
          Ref<Tavor::Array<std::string>> tags(new Tavor::Array<std::string>());
@@ -142,6 +188,7 @@ private:
    std::mt19937 _random;
    Tavor::Version* const _version;
    const std::vector<Type*> _typesOfAny;
+   Lumarin::RefVector<Tavor::DataObject> _linkables;  // of the value that is being made
 };
 
 }  // namespace Test

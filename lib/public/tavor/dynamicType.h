@@ -6,6 +6,9 @@
 // below. From then on it is found by name like any other, and its instances are copied, compared, written and
 // read like those of generated classes. Registered types stay for ever.
 //
+// Set every required field of an instance before it is sent or stored. Unlike those of a generated class they
+// begin unset, numbers and texts too: a client that is to get such an instance gets `SystemError` instead.
+//
 // Creation throws `AlreadyExistsException` when the name is taken, and what the type machinery has to say
 // about a description that makes no sense. Then nothing is registered, and `out` stays as it was. The type's
 // base and the types of its fields are registered before it.

@@ -74,7 +74,8 @@ enum SerializationFlag {
 };
 
 // Walks a whole value, or one value of a field. Null makes no call at all. A required property without a
-// value throws `NotInitializedException`; the visitor has had the calls up to there.
+// value throws `NotInitializedException`, a value that holds itself other than by a link
+// `InvalidArgumentException`; the visitor has had the calls up to there.
 void SerializeObj(Any* value, SerializationVisitor* visitor, unsigned flags);
 void SerializeDataField(DataField* field, Any* value, SerializationVisitor* visitor, unsigned flags);
 

@@ -2,11 +2,12 @@
 
 #include <tavor/serialize.h>
 
+#include <forward_list>
 #include <vector>
 
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
-#include <boost/unordered_map.hpp>
+#include <boost/unordered/unordered_flat_map.hpp>
 
 #include <qadel/core/faults.h>
 #include <tavor/managedType.h>
@@ -25,6 +26,7 @@ struct Place {
    bool isRoot;
 
    Field* GetField() { return isRoot ? nullptr : &field; }
+   bool IsLink() const { return field._field != nullptr && field._field->IsLink(); }
    const std::string& GetName() const {
       static const std::string nameless;
       return field._field == nullptr ? nameless : field._field->GetName();
@@ -36,10 +38,19 @@ const Place ROOT = {{nullptr, -1}, true};
 // A property as the walk needs it, looked up once for all objects of a type.
 struct PropertyPlan {
    DataProperty* property;
+   DataField* field;  // the same
    Type::Kind kind;
    bool isOptional;
    bool mayBeMissing;   // a required array that is left out when it has no value
    bool isTypeVisible;  // to the version; for primitives only, the others depend on the value
+};
+
+// And a type, for all its values.
+struct TypePlan {
+   Type* visible;               // the type itself or its nearest base that the version knows; null for none
+   Type::Kind kind;             // of that
+   bool hasProperties = false;  // they are looked up with the first object
+   std::vector<PropertyPlan> properties = {};
 };
 
 class VisitorSerializer {
@@ -65,29 +76,31 @@ public:
 private:
    // A data object, fault or array whose end is due after its remaining children.
    struct Container {
-      Lumarin::Ref<Any> value;
+      Any* value;
+      Lumarin::Ref<Any> holder;  // null where the caller or an array holds the value
       Place place;
       Type::Kind kind;
       int next;
       int count;
-      const std::vector<PropertyPlan>* properties;  // null for an array
-      Type* itemType;                               // of an array
+      const PropertyPlan* properties;  // of a data object or fault
+      Type* itemType;                  // of an array
    };
 
-   void Visit(Any* value, Place place, Type* type) {
+   void Visit(Any* value, Place place, Type* declaredType) {
       if (value == nullptr) {
          _visitor->UnsetValue(place.GetField());
          return;
       }
-      type = GetVisibleType(type);
-      while (type != nullptr && type->GetKind() == Type::KIND_ANY)
-         type = GetVisibleType(value->_GetType());
+      const TypePlan* plan = &GetPlan(declaredType);
+      if (plan->kind == Type::KIND_ANY)
+         plan = &GetPlan(value->_GetType());
+      Type* type = plan->visible;
       if (type == nullptr)
          return;
-      switch (Type::Kind kind = type->GetKind()) {
+      switch (Type::Kind kind = plan->kind) {
          case Type::KIND_ENUM: VisitEnum(value, place, Lumarin::NarrowToType<EnumType>(type)); break;
          case Type::KIND_DATA_OBJECT:
-            if (place.field._field != nullptr && place.field._field->IsLink())
+            if (place.IsLink())
                VisitLink(value, place);
             else
                OpenObject(value, place, kind);
@@ -126,17 +139,26 @@ private:
    }
 
    void OpenObject(Any* value, Place place, Type::Kind kind) {
-      DataObject* object = Lumarin::NarrowToType<DataObject>(value);
+      const std::vector<PropertyPlan>& properties = GetProperties(value);
       if (kind == Type::KIND_FAULT)
          _visitor->BeginFault(place.GetField(), Lumarin::NarrowToType<MethodFault>(value));
       else
          _visitor->BeginDataObject(place.GetField(), value);
-      const std::vector<PropertyPlan>& properties = GetPlan(object->_GetDataType());
       // All are looked at before the first is visited; of several missing ones, the last is named.
       for (auto plan = properties.rbegin(); plan != properties.rend(); ++plan)
-         if (!plan->isOptional && !plan->mayBeMissing && !plan->property->IsSet(object))
+         if (!plan->isOptional && !plan->mayBeMissing &&
+             !plan->property->IsSet(static_cast<DataObject*>(value)))
             FailAsMissing(plan->property);
-      _open.push_back({value, place, kind, 0, static_cast<int>(properties.size()), &properties, nullptr});
+      Open({value, nullptr, place, kind, 0, static_cast<int>(properties.size()), properties.data(), nullptr});
+   }
+
+   // A value that holds itself would fill the stack with the same round again and again. Then, within two
+   // rounds, the value that is opened stands halfway down.
+   void Open(Container&& container) {
+      if (!_open.empty() && _open[_open.size() / 2].value == container.value && !container.place.IsLink())
+         throw Lumarin::InvalidArgumentException("a value of type " + container.value->_GetType()->GetName() +
+                                                 " holds itself");
+      _open.push_back(std::move(container));
    }
 
    void OpenArray(Any* value, Place place, Type* type) {
@@ -152,7 +174,7 @@ private:
       } else {
          LUMARIN_ASSERT(itemType->GetKind() != Type::KIND_ARRAY, "kind != ARRAY", SOURCE);
          int count = Lumarin::NarrowToType<DataArrayBase>(value)->GetLength();
-         _open.push_back({value, place, Type::KIND_ARRAY, 0, count, nullptr, itemType});
+         Open({value, nullptr, place, Type::KIND_ARRAY, 0, count, nullptr, itemType});
          return;
       }
       _visitor->EndArray(place.GetField());
@@ -181,22 +203,22 @@ private:
       }
    }
 
-   // Visits the next child of the innermost container, or ends it.
+   // Visits the children of the innermost container until one of them is opened, or ends it.
    void Continue() {
-      Container& container = _open.back();
-      if (container.next == container.count) {
-         Container ended = std::move(container);
-         _open.pop_back();
-         End(ended);
-         return;
+      const std::size_t depth = _open.size();
+      Container& container = _open.back();  // opening another may move it
+      while (container.next < container.count) {
+         const int index = container.next++;
+         if (container.kind == Type::KIND_ARRAY)
+            Visit(static_cast<DataArrayBase*>(container.value)->GetAt(index),
+                  {{container.place.field._field, index}, false}, container.itemType);
+         else
+            VisitProperty(static_cast<DataObject*>(container.value), container.properties[index]);
+         if (_open.size() > depth)
+            return;
       }
-      int index = container.next++;  // the visit may move the container
-      if (container.properties != nullptr) {
-         VisitProperty(static_cast<DataObject*>(container.value.Get()), (*container.properties)[index]);
-         return;
-      }
-      Any* item = static_cast<DataArrayBase*>(container.value.Get())->GetAt(index);
-      Visit(item, {{container.place.field._field, index}, false}, container.itemType);
+      End(container);
+      _open.pop_back();
    }
 
    void End(Container& container) {
@@ -205,7 +227,7 @@ private:
          _visitor->EndArray(field);
       } else if (container.kind == Type::KIND_FAULT) {
          if (_flags & F_FAULT_MSG)
-            VisitMessage(static_cast<MethodFault*>(container.value.Get()));
+            VisitMessage(static_cast<MethodFault*>(container.value));
          _visitor->EndFault(field);
       } else {
          _visitor->EndDataObject(field);
@@ -223,7 +245,7 @@ private:
 
    void VisitProperty(DataObject* object, const PropertyPlan& plan) {
       DataProperty* property = plan.property;
-      Place place = {{property, -1}, false};
+      Place place = {{plan.field, -1}, false};
       if (plan.isOptional && !property->IsSet(object)) {
          _visitor->UnsetValue(&place.field);
          return;
@@ -237,14 +259,22 @@ private:
                row.Write(_visitor, &place.field, typename decltype(row)::Value(row.Get(property, object)));
             });
       } else {
-         Lumarin::Ref<Any> value;
-         property->GetObject(object, value);
-         if (value != nullptr)
-            Visit(value, place, plan.kind == Type::KIND_ARRAY ? property->GetType() : value->_GetType());
-         else if (plan.isOptional)
-            _visitor->UnsetValue(&place.field);
-         else if (!plan.mayBeMissing)
-            FailAsMissing(property);
+         VisitObjectProperty(object, plan, place);
+      }
+   }
+
+   void VisitObjectProperty(DataObject* object, const PropertyPlan& plan, Place place) {
+      Lumarin::Ref<Any> value;
+      plan.property->GetObject(object, value);
+      if (value != nullptr) {
+         const std::size_t depth = _open.size();
+         Visit(value, place, plan.kind == Type::KIND_ARRAY ? plan.field->GetType() : value->_GetType());
+         if (_open.size() > depth)
+            _open.back().holder = std::move(value);
+      } else if (plan.isOptional) {
+         _visitor->UnsetValue(&place.field);
+      } else if (!plan.mayBeMissing) {
+         FailAsMissing(plan.property);
       }
    }
 
@@ -264,36 +294,42 @@ private:
       throw Lumarin::NotInitializedException(property->GetType()->GetName(), property->GetName());
    }
 
-   Type* GetVisibleType(Type* type) {
-      if (_version == nullptr)
-         return type;
-      auto found = _visibleTypes.find(type);
-      if (found == _visibleTypes.end())
-         found = _visibleTypes.emplace(type, GetCompatibleType(type, _version)).first;
-      return found->second;
+   TypePlan& GetPlan(Type* type) {
+      const auto found = _plansByType.find(type);
+      if (found != _plansByType.end())
+         return *found->second;
+      Type* visible = GetCompatibleType(type, _version);
+      _plans.push_front({visible, (visible == nullptr ? type : visible)->GetKind()});
+      return *_plansByType.emplace(type, &_plans.front()).first->second;
    }
 
-   const std::vector<PropertyPlan>& GetPlan(DataObjectType* type) {
-      auto [plan, isNew] = _plans.try_emplace(type);
-      if (isNew)
-         for (DataProperty* property : type->GetProperties())
-            if (_version == nullptr || property->IsVisible(_version)) {
-               Type* propertyType = property->GetType();
-               Type::Kind kind = propertyType->GetKind();
-               bool mayBeMissing = kind == Type::KIND_ARRAY && !(_flags & F_REQUIRE_ARRAYS);
-               bool isTypeVisible = IsPrimitiveKind(kind) && GetVisibleType(propertyType) != nullptr;
-               plan->second.push_back({property, kind, property->IsOptional(), mayBeMissing, isTypeVisible});
-            }
-      return plan->second;
+   // Throws for a value that is no data object. One of a type is, when the first was.
+   const std::vector<PropertyPlan>& GetProperties(Any* value) {
+      TypePlan& plan = GetPlan(value->_GetType());
+      if (plan.hasProperties)
+         return plan.properties;
+      const auto& properties = Lumarin::NarrowToType<DataObject>(value)->_GetDataType()->GetProperties();
+      plan.properties.reserve(properties.size());
+      for (DataProperty* property : properties) {
+         if (_version != nullptr && !property->IsVisible(_version))
+            continue;
+         Type* type = property->GetType();
+         const Type::Kind kind = type->GetKind();
+         const bool mayBeMissing = kind == Type::KIND_ARRAY && !(_flags & F_REQUIRE_ARRAYS);
+         const bool isTypeVisible = IsPrimitiveKind(kind) && GetCompatibleType(type, _version) != nullptr;
+         plan.properties.push_back(
+            {property, property, kind, property->IsOptional(), mayBeMissing, isTypeVisible});
+      }
+      plan.hasProperties = true;
+      return plan.properties;
    }
 
    const Lumarin::Ref<SerializationVisitor> _visitor;
    const unsigned _flags;
    Lumarin::Ref<Version> _version;
    std::vector<Container> _open;
-   // What the version makes of each type.
-   boost::unordered_map<Type*, Type*> _visibleTypes;
-   boost::unordered_map<DataObjectType*, std::vector<PropertyPlan>> _plans;
+   std::forward_list<TypePlan> _plans;
+   boost::unordered_flat_map<Type*, TypePlan*> _plansByType;
 };
 
 }  // namespace

@@ -36,7 +36,13 @@ void SoapActivationResponseImpl::SetMethod(ManagedMethod* method, bool plainForm
 }
 
 void SoapActivationResponseImpl::SetDone(Any* result) {
-   SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);
+   try {
+      SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);
+   } catch (const MethodFault::Exception&) {
+      throw;
+   } catch (const Lumarin::Exception& e) {
+      ReportUnwritable(e)->Throw();
+   }
    _reply->EndReply();
 }
 
@@ -45,22 +51,45 @@ void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
    DataObjectType* type = GetVisibleType(fault);
    if (!MaySend(type)) {
       LUMARIN_LOG(_logger, Lumarin::Service::Logger::Error, "Method %1 threw undeclared fault of type %2",
-                  _method == nullptr ? "Unknown" : _method->GetFullyQualifiedName(), type->GetName());
+                  GetMethodName(), type->GetName());
       const std::string thrownType = fault->_GetType()->GetName();
       fault = new Fault::SystemError("Invalid fault");
       fault->SetMsg(thrownType);
-      type = GetVisibleType(fault);
    }
+   try {
+      WriteFault(fault);
+   } catch (const Lumarin::Exception& e) {
+      WriteFault(ReportUnwritable(e));
+   }
+   _reply->EndFaultReply();
+}
+
+// The host has made a value that can't be sent, mostly one with a required field unset. The caller is not to
+// blame.
+Lumarin::Ref<MethodFault> SoapActivationResponseImpl::ReportUnwritable(const Lumarin::Exception& e) const {
+   LUMARIN_LOG(_logger, Lumarin::Service::Logger::Error, "The answer of method %1 can't be written: %2",
+               GetMethodName(), e);
+   const bool isMissing = dynamic_cast<const Lumarin::NotInitializedException*>(&e) != nullptr;
+   Lumarin::Ref<MethodFault> fault(new Fault::SystemError(isMissing ? MISSING_FIELD : e.GetMessage()));
+   fault->SetMsg(e.GetMessage());
+   return fault;
+}
+
+std::string SoapActivationResponseImpl::GetMethodName() const {
+   return _method == nullptr ? "Unknown" : _method->GetFullyQualifiedName();
+}
+
+// In the place of all that was written before.
+void SoapActivationResponseImpl::WriteFault(MethodFault* fault) {
    _reply->BeginFaultReply();
    WriteRaw(_reply, FAULT_START);
    Lumarin::Xml::WriteText(_reply, fault->GetMsg());
    WriteRaw(_reply, DETAIL_START);
    Lumarin::Ref<SerializationVisitor> visitor;
    CreateSoapSerializationVisitor(_reply, _version, _serverGuid.c_str(),
-                                  (type->GetWsdlName() + "Fault").c_str(), 0, visitor);
+                                  (GetVisibleType(fault)->GetWsdlName() + "Fault").c_str(), 0, visitor);
    SerializeObj(fault, visitor, 0);
    WriteRaw(_reply, FAULT_END);
-   _reply->EndFaultReply();
 }
 
 // The fault's type, or its nearest base that the client knows.

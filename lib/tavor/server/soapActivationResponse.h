@@ -28,6 +28,9 @@ public:
    void SetError(MethodFault* fault) override;
 
 private:
+   void WriteFault(MethodFault* fault);
+   Lumarin::Ref<MethodFault> ReportUnwritable(const Lumarin::Exception& e) const;
+   std::string GetMethodName() const;
    DataObjectType* GetVisibleType(MethodFault* fault) const;
    bool MaySend(DataObjectType* faultType) const;
 

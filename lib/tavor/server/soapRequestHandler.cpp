@@ -4,6 +4,8 @@
 #include <lumarin/exception.h>
 #include <lumarin/format.h>
 
+#include "tavor/soap/text.h"
+
 namespace Tavor {
 namespace {
 
@@ -107,8 +109,8 @@ bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>
    }
    auto found = _handlersByNamespace.find(bodyNamespace);
    if (found == _handlersByNamespace.end()) {
-      error +=
-         MessageFormatter::ASPrint("Unsupported namespace \"%1\" in content of SOAP body", bodyNamespace);
+      error += MessageFormatter::ASPrint("Unsupported namespace \"%1\" in content of SOAP body",
+                                         Excerpt(bodyNamespace));
       return false;
    }
    handler = found->second;
@@ -119,7 +121,7 @@ bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>
 bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplicit,
                                           const std::string& bodyNamespace,
                                           Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error) {
-   LUMARIN_LOG(_logger, Logger::Trace, "Received version URI \"%1\"", uri);
+   LUMARIN_LOG(_logger, Logger::Trace, "Received version URI \"%1\"", Excerpt(uri));
    const char* refusal = nullptr;
    auto found = _handlersByVersionUri.find(uri);
    if (found != _handlersByVersionUri.end()) {
@@ -127,7 +129,8 @@ bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplici
       if (handler->IsDisabled())
          refusal = "Disabled version URI \"%1\"";
       else
-         LUMARIN_LOG(_logger, Logger::Trace, "Using SOAP envelope handler for version URI \"%1\"", uri);
+         LUMARIN_LOG(_logger, Logger::Trace, "Using SOAP envelope handler for version URI \"%1\"",
+                     Excerpt(uri));
    } else {
       found = _defaultHandlers.find(bodyNamespace);
       if (isExplicit || found == _defaultHandlers.end()) {
@@ -137,16 +140,17 @@ bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplici
          std::string ownUri;
          if (handler->GetSupportedVersionUri(ownUri))
             LUMARIN_LOG(_logger, Logger::Verbose,
-                        "Unrecognized version URI \"%1\"; using default handler for \"%2\"", uri, ownUri);
+                        "Unrecognized version URI \"%1\"; using default handler for \"%2\"", Excerpt(uri),
+                        ownUri);
          else
             LUMARIN_LOG(_logger, Logger::Verbose, "Unrecognized version URI \"%1\"; using default handler",
-                        uri);
+                        Excerpt(uri));
       }
    }
    if (refusal == nullptr)
       return true;
-   LUMARIN_LOG(_logger, Logger::Error, refusal, uri);
-   error += MessageFormatter::ASPrint(refusal, uri);
+   LUMARIN_LOG(_logger, Logger::Error, refusal, Excerpt(uri));
+   error += MessageFormatter::ASPrint(refusal, Excerpt(uri));
    return false;
 }
 

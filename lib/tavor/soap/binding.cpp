@@ -11,15 +11,15 @@
 #include <tavor/version.h>
 #include "domReader.h"
 #include "tavor/serialize/secrets.h"
-#include "tavor/serialize/writeRaw.h"
 #include "text.h"
-#include "visitor.h"
+#include "xmlBuffer.h"
 
 namespace Tavor {
 
 const char FETCH_TAG[] = "Fetch";
 const char RETURN_TAG[] = "returnval";
 const char RESPONSE_SUFFIX[] = "Response";
+const char MISSING_FIELD[] = "Missing non-optional field";
 
 namespace {
 
@@ -179,18 +179,14 @@ void SoapBinding::SerializeRequest(ManagedMethod* method, MoRef* target, const L
    if (!method->IsVisible(_version))
       ThrowInvalidRequest(method->GetName());
    const std::string tag = GetCallTag(method, taskForm);
-   std::string text =
-      "<" + tag + " xmlns=\"urn:" + GetEffectiveNamespace(_version) + "\"><" + THIS_TAG + " type=\"";
-   AppendEscaped(text, target->GetMoType()->GetWsdlName());
-   text += "\">";
-   AppendEscaped(text, target->GetId());
-   text += std::string("</") + THIS_TAG + ">";
-
+   XmlBuffer out(writer);
+   out << '<' << tag << " xmlns=\"urn:" << GetEffectiveNamespace(_version) << "\">";
+   out << '<' << THIS_TAG << " type=\"" << Escaped{target->GetMoType()->GetWsdlName()} << "\">"
+       << Escaped{target->GetId()} << "</" << THIS_TAG << '>';
    if (ManagedProperty* property = method->GetManagedProperty()) {
-      text += std::string("<") + PROPERTY_TAG + ">" + property->GetName() + "</" + PROPERTY_TAG + ">";
-      WriteRaw(writer, text);
+      out << '<' << PROPERTY_TAG << '>' << property->GetName() << "</" << PROPERTY_TAG << '>';
    } else {
-      WriteRaw(writer, text);
+      out.Flush();
       Lumarin::RefVector<DataField> parameters;
       method->GetParameters(parameters);
       if (parameters.size() != args.size())
@@ -205,7 +201,8 @@ void SoapBinding::SerializeRequest(ManagedMethod* method, MoRef* target, const L
             SerializeDataField(parameters[i], args[i], visitor, 0);
       }
    }
-   WriteRaw(writer, "</" + tag + ">");
+   out << "</" << tag << '>';
+   out.Flush();
    LUMARIN_LOG(_logger, Logger::Trace, "Sending soap request to [%1]: %2 {%3}", _peerName, method->GetName(),
                "");
 }
@@ -214,17 +211,20 @@ void SoapBinding::SerializeResponse(Lumarin::Writer* writer, ManagedMethod* meth
                                     bool plainForm) {
    DataField* field = method->GetResult();
    if (result == nullptr && ((field != nullptr && !field->IsOptional()) || (method->IsTask() && !plainForm)))
-      ThrowSystemError("Missing non-optional field");
+      ThrowSystemError(MISSING_FIELD);
    const std::string tag = GetReplyTag(method, plainForm);
-   WriteRaw(writer, "<" + tag + " xmlns=\"urn:" + _version->GetWsdlNamespace() + "\">");
+   XmlBuffer out(writer);
+   out << '<' << tag << " xmlns=\"urn:" << _version->GetWsdlNamespace() << "\">";
    if (result != nullptr) {
+      out.Flush();
       Lumarin::Ref<SerializationVisitor> visitor;
       CreateSoapSerializationVisitor(writer, _version, _serverGuid.c_str(), nullptr, F_WRAP_ROOT_FAULT,
                                      visitor);
       Lumarin::Ref<SoapReturnField> returnField(new SoapReturnField(method, plainForm));
       SerializeDataField(returnField, result, visitor, 0);
    }
-   WriteRaw(writer, "</" + tag + ">");
+   out << "</" << tag << '>';
+   out.Flush();
    LUMARIN_LOG(_logger, Logger::Trace, "Sending response to [%1]: %2", _peerName, method->GetName());
 }
 
@@ -248,7 +248,7 @@ void SoapBinding::DeserializeRequest(ElementNode* call, Lumarin::Ref<ManagedMeth
    method =
       isFetch ? GetAccessorMethod(target->GetMoType(), element) : target->GetMoType()->GetWsdlMethod(name);
    if (method == nullptr || (_version != nullptr && !method->IsVisible(_version)))
-      throw Fault::MethodNotFound::Exception(new Fault::MethodNotFound(target, name));
+      throw Fault::MethodNotFound::Exception(new Fault::MethodNotFound(target, Excerpt(name)));
    if (!isFetch) {
       ExtractParamData(method, element, reader, args);
       plainForm = !Lumarin::StringUtil::EndsWith(name, TASK_SUFFIX);

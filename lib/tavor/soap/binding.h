@@ -24,6 +24,7 @@ class SoapDeserializationVistor;
 extern const char FETCH_TAG[];        // "Fetch"
 extern const char RETURN_TAG[];       // "returnval"
 extern const char RESPONSE_SUFFIX[];  // "Response"
+extern const char MISSING_FIELD[];    // the reason of the `SystemError` for a required value that isn't there
 
 class SoapBinding {
 public:

@@ -64,8 +64,8 @@ public:
 
    Type* BeginDataObject(Field* field) override {
       ElementNode* element = TakeElement(field);
-      _open.push_back({GetFirstChildElement(element), false});
       Type* type = GetDynamicType(element, field);
+      _open.push_back({GetFirstChildElement(element), false});
       ArrayType* arrayType = dynamic_cast<ArrayType*>(type);
       return arrayType == nullptr ? type : arrayType->GetItemType();
    }
@@ -83,7 +83,7 @@ public:
       if (!_open.empty())
          _open.back().cursor = GetNextSiblingElement(element);
       ElementNode* firstItem = GetFirstChildElement(element);
-      _open.push_back({firstItem, false});
+      _open.push_back({firstItem, false, true});
       return CountSiblings(firstItem, false);
    }
    void EndArray(Field* field) override {
@@ -175,11 +175,12 @@ private:
    struct Container {
       ElementNode* cursor;  // the next child to take; null when none is left
       bool isBrokenFault;
+      bool isArray = false;
    };
 
-   static bool IsUntypedItem(Field* field) {
-      return field->_arrayIndex >= 0 &&
-             (field->_field == nullptr || field->_field->GetType()->GetKind() == Type::KIND_ANY);
+   // Whether the value stands in an array's own element, where it may have any name.
+   bool IsUntypedItem(Field* field) const {
+      return field->_field == nullptr || (!_open.empty() && _open.back().isArray);
    }
 
    // Whether an array has an element of its own. Else its items stand side by side.
@@ -228,11 +229,11 @@ private:
       if (GetXsiTypeName(element, typeName))
          return typeName == "LocalizedMethodFault" ? GetType<MethodFault>() : _version->GetWsdlType(typeName);
       Type* type = _rootType;
-      if (dataField != nullptr) {
-         type = IsUntypedItem(field) ? _version->GetWsdlType(element->GetName()) : dataField->GetType();
-         if (dataField->IsArray())
-            type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
-      }
+      if (dataField != nullptr && IsUntypedItem(field))
+         type = _version->GetWsdlType(element->GetName());
+      else if (dataField != nullptr)
+         type = dataField->IsArray() ? Lumarin::NarrowToType<ArrayType>(dataField->GetType())->GetItemType()
+                                     : dataField->GetType();
       if (type == nullptr)
          ThrowInvalidRequest("type");
       return type;

@@ -31,7 +31,7 @@ public:
    void MoRefValue(Field* field, MoRef* value) override {
       const Lumarin::Optional<std::string>& ownGuid = value->GetServerGuid();
       const std::string address = Lumarin::MessageFormatter::ASPrint(
-         "urn:tavor:%1:%2:%3", GetWireName(value->GetMoType()), value->GetId(),
+         "urn:tavor:%1:%2:%3", std::string(GetWireName(value->GetMoType())), value->GetId(),
          ownGuid.IsSet() ? ownGuid.Get() : GetServerGuid());
       WriteLink(field, address, field->_field->GetType(), "qs:ManagedObjectLink");
    }
@@ -66,13 +66,10 @@ private:
    }
 
    void WriteLink(Field* field, const std::string& address, Type* declaredType, const char* xsiType) {
-      _text += '<' + GetPrefix() + field->_field->GetName();
+      _out << '<' << GetPrefix() << field->_field->GetName();
       if (GetItemType(declaredType)->GetKind() == Type::KIND_ANY)
-         _text += std::string(" xsi:type=\"") + xsiType + '"';
-      _text += " xlink:type=\"simple\" xlink:href=\"";
-      AppendEscaped(_text, address);
-      _text += "\"/>";
-      FlushIfFull();
+         _out << " xsi:type=\"" << xsiType << '"';
+      _out << " xlink:type=\"simple\" xlink:href=\"" << Escaped{address} << "\"/>";
    }
 };
 

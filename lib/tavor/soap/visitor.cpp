@@ -1,5 +1,4 @@
 #include "visitor.h"
-#include "tavor/serialize/writeRaw.h"
 
 #include <charconv>
 
@@ -11,15 +10,14 @@
 #include <tavor/fault.h>
 #include <tavor/managedType.h>
 #include <tavor/soapSerialize.h>
+#include "names.h"
 
 namespace Tavor {
 namespace {
 
-const char* const SOURCE = "lib/tavor/soapVisitor";
-const std::size_t FLUSH_SIZE = 16384;
+using Lumarin::PrintFormatter;
 
-const std::string NO_PREFIX;
-const std::string FAULT_TAG = "fault";
+const char* const SOURCE = "lib/tavor/soapVisitor";
 
 const char SCHEMAS[] =
    " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\" xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\"";
@@ -51,47 +49,52 @@ bool IsUntyped(Field* field) {
    return GetDataField(field) == nullptr || IsDeclaredAs(field, GetType<Any>());
 }
 
-template<class T>
-void AppendNumber(std::string& out, T value) {
-   char digits[24];
-   out.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
+[[noreturn]] void FailAsTooDeep() {
+   throw Lumarin::InvalidArgumentException("value nested deeper than " +
+                                           std::to_string(SoapParse::MAX_ELEMENT_DEPTH));
+}
+
+// The text of an integer.
+class Digits {
+public:
+   template<class T>
+   explicit Digits(T value) : _length(std::to_chars(_text, _text + sizeof _text, value).ptr - _text) {}
+
+   operator std::string_view() const { return {_text, _length}; }
+
+private:
+   char _text[24];
+   const std::size_t _length;
+};
+
+// Peers know types and methods by their names on the wire. What we don't know keeps its name.
+const std::string& ToWireName(const TypeName& name) {
+   try {
+      return GetTypeMap()->GetType(name)->GetWsdlName();
+   } catch (const Lumarin::Exception&) {
+      return name;
+   }
+}
+
+const std::string& ToWireName(const MethodName& name) {
+   const std::size_t dot = name.rfind('.');
+   if (dot == std::string::npos)
+      return name;
+   try {
+      auto type = dynamic_cast<ManagedObjectType*>(GetTypeMap()->GetType(name.substr(0, dot)));
+      if (ManagedMethod* method = type == nullptr ? nullptr : type->GetMethod(name.substr(dot + 1)))
+         return method->GetWsdlName();
+   } catch (const Lumarin::Exception&) {
+   }
+   return name;
 }
 
 }  // namespace
 
-void AppendEscaped(std::string& out, const std::string& text) {
-   std::size_t begin = 0;  // of what is still to be copied
-   for (std::size_t i = 0; i < text.size(); i++) {
-      const char c = text[i];
-      const char* entity = nullptr;
-      char code[4] = "%";
-      switch (c) {
-         case '<': entity = "&lt;"; break;
-         case '>': entity = "&gt;"; break;
-         case '&': entity = "&amp;"; break;
-         case '\'': entity = "&apos;"; break;
-         case '"': entity = "&quot;"; break;
-         case '\r': entity = "&#13;"; break;  // parsers would make it a line feed
-         case '\t':
-         case '\n': continue;
-         default:
-            if (static_cast<unsigned char>(c) >= 32)
-               continue;
-            code[1] = "01"[c >> 4];
-            code[2] = "0123456789abcdef"[c & 15];
-            entity = code;
-      }
-      out.append(text, begin, i - begin);
-      out += entity;
-      begin = i + 1;
-   }
-   out.append(text, begin, std::string::npos);
-}
-
 SoapSerializationVisitor::SoapSerializationVisitor(Lumarin::Writer* writer, Version* version,
                                                    const char* serverGuid, const char* rootTag,
                                                    unsigned flags)
-   : _writer(writer),
+   : _out(writer),
      _version(version),
      _rootTag(rootTag == nullptr ? "obj" : rootTag),
      _serverGuid(serverGuid == nullptr ? "" : serverGuid),
@@ -101,8 +104,7 @@ SoapSerializationVisitor::SoapSerializationVisitor(Lumarin::Writer* writer, Vers
      _usesWsdlNamespace(!version->GetWsdlNamespace().empty() &&
                         version->GetWsdlNamespace() != version->GetServiceNamespace()),
      _writesServerGuid(HasServerGuids(version)),
-     _defaultNamespace(Intern(GetEffectiveNamespace(version))),
-     _moRefNamespace(GetNames(GetType<MoRef>()).ns) {}
+     _defaultNamespace(Intern(GetEffectiveNamespace(version))) {}
 
 const SoapSerializationVisitor::Namespace* SoapSerializationVisitor::Intern(const std::string& name) {
    for (const std::unique_ptr<Namespace>& ns : _namespaces)
@@ -113,137 +115,111 @@ const SoapSerializationVisitor::Namespace* SoapSerializationVisitor::Intern(cons
    return _namespaces.back().get();
 }
 
-const SoapSerializationVisitor::TypeNames& SoapSerializationVisitor::GetNames(Type* type) {
-   auto found = _names.find(type);
-   if (found != _names.end())
-      return found->second;
-   Type* compatible = GetCompatibleType(type, _version);
-   if (compatible == nullptr)
-      compatible = type;
-   TypeNames names = {compatible, &compatible->GetWsdlName(), nullptr};
+SoapSerializationVisitor::TypeNames SoapSerializationVisitor::GetNames(Type* type) {
+   const auto found = _names.find(type);
+   return found != _names.end() ? found->second : _names.emplace(type, FindNames(type)).first->second;
+}
+
+SoapSerializationVisitor::TypeNames SoapSerializationVisitor::FindNames(Type* type) {
+   if (Type* compatible = GetCompatibleType(type, _version))
+      type = compatible;
+   const std::string& wireName = type->GetWsdlName();
+   if (_usesWsdlNamespace)
+      return {type, wireName, _defaultNamespace};
    try {
-      if (_usesWsdlNamespace) {
-         names.ns = Intern(_version->GetWsdlNamespace());
-      } else {
-         const std::string& ns = _version->GetWsdlType(*names.wireName)->GetVersion()->GetServiceNamespace();
-         names.ns = Intern(_version->IsInternal() ? sInternalPrefix + ns : ns);
-      }
+      const std::string& ns = _version->GetWsdlType(wireName)->GetVersion()->GetServiceNamespace();
+      return {type, wireName, Intern(_version->IsInternal() ? sInternalPrefix + ns : ns)};
    } catch (const Lumarin::NotFoundException&) {
+      return {type, wireName, nullptr};
    }
-   return _names.emplace(type, names).first->second;
 }
 
 Version* SoapSerializationVisitor::Begin(Field*, Any*) {
-   const Namespace* ns =
-      Intern(_usesWsdlNamespace ? _version->GetWsdlNamespace() : _version->GetServiceNamespace());
-   _open.push_back({nullptr, nullptr, ns, &NO_PREFIX, nullptr, {}});
+   _open.reserve(8);
+   _open.push_back(
+      {{}, _usesWsdlNamespace ? _defaultNamespace : Intern(_version->GetServiceNamespace()), {}, {}});
    return _version;
 }
 
 void SoapSerializationVisitor::End(Field*) {
    _open.pop_back();
-   Flush();
-}
-
-void SoapSerializationVisitor::Flush() {
-   if (!_text.empty())
-      WriteRaw(_writer, _text);
-   _text.clear();
-}
-
-void SoapSerializationVisitor::FlushIfFull() {
-   if (_text.size() >= FLUSH_SIZE)
-      Flush();
+   _out.Flush();
 }
 
 SoapSerializationVisitor::Tag SoapSerializationVisitor::GetTag(Field* field, Type* type) const {
-   if (field == nullptr)
-      return {&_rootTag, true, ALL_NAMESPACES};
-   DataField* dataField = field->_field;
-   if (dataField == nullptr || (IsItem(field) && dataField->GetType()->GetKind() == Type::KIND_ANY))
+   if (!_open.back().itemTag.empty())
       return {_open.back().itemTag, true, NO_NAMESPACES};
-   return {&dataField->GetName(), !IsDeclaredAs(field, type), NO_NAMESPACES};
+   if (GetDataField(field) == nullptr)
+      return {_rootTag, true, ALL_NAMESPACES};
+   return {field->_field->GetName(), !IsDeclaredAs(field, type), NO_NAMESPACES};
+}
+
+void SoapSerializationVisitor::BeginStartTag(const Tag& tag, std::string_view typePrefix,
+                                             std::string_view typeName) {
+   if (_open.size() > SoapParse::MAX_ELEMENT_DEPTH)
+      FailAsTooDeep();
+   Indent();
+   _out << '<' << GetPrefix() << tag.name;
+   if (tag.declarations != NO_NAMESPACES)
+      WriteDeclarations(tag.declarations);
+   if (tag.showsType)
+      _out << " xsi:type=\"" << typePrefix << typeName << '"';
 }
 
 void SoapSerializationVisitor::WriteDeclarations(Declarations declarations) {
-   if (declarations == NO_NAMESPACES)
-      return;
    if (declarations == ALL_NAMESPACES)
-      _text += SCHEMAS;
-   _text += " xmlns=\"urn:";
-   _text += _defaultNamespace->name;
-   _text += '"';
-   const std::string& versionId = _version->GetVersionId();
-   if (declarations == ALL_NAMESPACES && !versionId.empty())
-      _text += " versionId=\"" + versionId + '"';
+      _out << SCHEMAS;
+   _out << " xmlns=\"urn:" << _defaultNamespace->name << '"';
+   if (declarations == ALL_NAMESPACES)
+      WriteVersionId();
 }
 
-void SoapSerializationVisitor::OpenElement(const Tag& tag, const TypeNames* names, const std::string& qsId) {
-   Indent();
-   const Element& parent = _open.back();
-   Element element = {tag.name, parent.prefix, parent.ns, parent.prefix, nullptr, {}};
-   const std::string* declaration = &NO_PREFIX;
-   if (!_usesWsdlNamespace && names->ns != nullptr) {
-      element.ns = names->ns;
-      if (names->ns == _defaultNamespace) {
-         element.prefix = &NO_PREFIX;
-      } else if (names->ns != parent.ns) {
-         element.prefix = &names->ns->prefix;
-         declaration = &names->ns->declaration;
-      }
+void SoapSerializationVisitor::WriteVersionId() {
+   if (!_version->GetVersionId().empty())
+      _out << " versionId=\"" << _version->GetVersionId() << '"';
+}
+
+void SoapSerializationVisitor::WriteEndTag(std::string_view name) {
+   _out << "</" << GetPrefix() << name << '>';
+   EndLine();
+}
+
+void SoapSerializationVisitor::OpenElement(const Tag& tag, const TypeNames& names, std::string_view qsId) {
+   const Namespace* ns = _open.back().ns;
+   std::string_view prefix = GetPrefix();
+   std::string_view declaration;
+   if (names.ns == _defaultNamespace) {
+      ns = names.ns;
+      prefix = {};
+   } else if (names.ns != nullptr && names.ns != ns) {
+      ns = names.ns;
+      prefix = ns->prefix;
+      declaration = ns->declaration;
    }
-   _text += '<';
-   _text += *element.ownPrefix;
-   _text += *tag.name;
-   WriteDeclarations(tag.declarations);
-   if (tag.showsType) {
-      _text += " xsi:type=\"";
-      _text += *element.prefix;
-      _text += *names->wireName;
-      _text += '"';
-   }
-   _text += *declaration;
+   BeginStartTag(tag, prefix, names.wireName);
+   _out << declaration;
    if (!qsId.empty())
-      _text += " qs:id=\"" + qsId + '"';
-   _text += '>';
-   _open.push_back(std::move(element));
-}
-
-void SoapSerializationVisitor::OpenFaultWrapper(const Tag& tag) {
-   Indent();
-   const Element& parent = _open.back();
-   Element element = {tag.name, parent.prefix, parent.ns, parent.prefix, nullptr, {}};
-   _text += '<' + *element.ownPrefix + *tag.name;
-   WriteDeclarations(tag.declarations);
-   if (tag.showsType)
-      _text += " xsi:type=\"" + *element.prefix + "LocalizedMethodFault\"";
-   _text += '>';
-   _open.push_back(std::move(element));
+      _out << " qs:id=\"" << qsId << '"';
+   _out << '>';
+   _open.push_back({tag.name, ns, prefix, {}});
 }
 
 void SoapSerializationVisitor::CloseElement() {
-   const Element& element = _open.back();
-   _text += "</";
-   _text += *element.ownPrefix;
-   _text += *element.tag;
-   _text += '>';
-   if (_isPretty)
-      _text += '\n';
+   const std::string_view name = _open.back().name;
    _open.pop_back();
-   FlushIfFull();
+   WriteEndTag(name);
 }
 
-void SoapSerializationVisitor::OpenDataObject(Field* field, Type* type, const std::string& qsId) {
+void SoapSerializationVisitor::OpenDataObject(Field* field, Type* type, std::string_view qsId) {
    WriteOptionalComment(field);
-   const TypeNames& names = GetNames(type);
-   OpenElement(GetTag(field, names.type), &names, qsId);
-   if (_isPretty)
-      _text += '\n';
+   const TypeNames names = GetNames(type);
+   OpenElement(GetTag(field, names.type), names, qsId);
+   EndLine();
    _depth++;
 }
 
 void SoapSerializationVisitor::BeginDataObject(Field* field, Any* object) {
-   OpenDataObject(field, object->_GetType(), std::string());
+   OpenDataObject(field, object->_GetType(), {});
 }
 
 void SoapSerializationVisitor::EndDataObject(Field*) {
@@ -261,10 +237,10 @@ void SoapSerializationVisitor::BeginArray(Field* field, Any* array) {
       return;
    DataField* dataField = GetDataField(field);
    Type* type = array->_GetType();
-   Tag tag = {dataField == nullptr ? &_rootTag : &dataField->GetName(), true,
-              dataField == nullptr ? ALL_NAMESPACES : NO_NAMESPACES};
-   OpenElement(tag, &GetNames(type));
-   _open.back().itemTag = &Lumarin::NarrowToType<ArrayType>(type)->GetItemType()->GetWsdlName();
+   OpenElement(dataField == nullptr ? Tag{_rootTag, true, ALL_NAMESPACES}
+                                    : Tag{dataField->GetName(), true, NO_NAMESPACES},
+               GetNames(type));
+   _open.back().itemTag = Lumarin::NarrowToType<ArrayType>(type)->GetItemType()->GetWsdlName();
 }
 
 void SoapSerializationVisitor::EndArray(Field* field) {
@@ -274,22 +250,21 @@ void SoapSerializationVisitor::EndArray(Field* field) {
 }
 
 void SoapSerializationVisitor::BeginFault(Field* field, MethodFault* fault) {
-   const TypeNames& names = GetNames(fault->_GetType());
+   const TypeNames names = GetNames(fault->_GetType());
    if (!_wrapsRootFault && _open.size() == 1) {
       LUMARIN_ASSERT(field == nullptr, "field == __null", SOURCE);
-      OpenElement({&_rootTag, true, DEFAULT_NAMESPACE}, &names);
-      if (_isPretty)
-         _text += '\n';
+      OpenElement({_rootTag, true, DEFAULT_NAMESPACE}, names);
+      EndLine();
       _depth++;
       return;
    }
+   // The wrapper stays in the namespace around it, and goes by its field's name even among items.
    DataField* dataField = GetDataField(field);
-   const std::string* tag = dataField != nullptr ? &dataField->GetName()
-                            : field != nullptr   ? _open.back().itemTag
-                                                 : &_rootTag;
-   OpenFaultWrapper({tag, IsUntyped(field), field == nullptr ? ALL_NAMESPACES : NO_NAMESPACES});
-   OpenElement({&FAULT_TAG, true, NO_NAMESPACES}, &names);
-   _open.back().faultMessage = fault->GetMsg();
+   OpenElement(dataField == nullptr ? GetTag(field, nullptr)
+                                    : Tag{dataField->GetName(), IsUntyped(field), NO_NAMESPACES},
+               {nullptr, "LocalizedMethodFault", nullptr});
+   OpenElement({"fault", true, NO_NAMESPACES}, names);
+   _faultMessages.push_back(fault->GetMsg());
 }
 
 void SoapSerializationVisitor::EndFault(Field* field) {
@@ -297,194 +272,134 @@ void SoapSerializationVisitor::EndFault(Field* field) {
       EndDataObject(field);
       return;
    }
-   const std::string message = std::move(_open.back().faultMessage);
    CloseElement();
-   _text += '<' + GetPrefix() + "localizedMessage>";
-   AppendEscaped(_text, message);
-   _text += "</" + GetPrefix() + "localizedMessage>";
+   _out << '<' << GetPrefix() << "localizedMessage>" << Escaped{_faultMessages.back()} << "</" << GetPrefix()
+        << "localizedMessage>";
+   _faultMessages.pop_back();
    CloseElement();
 }
 
-void SoapSerializationVisitor::BeginValue(const Tag& tag, const char* xsdName) {
-   Indent();
-   _text += '<';
-   _text += GetPrefix();
-   _text += *tag.name;
-   WriteDeclarations(tag.declarations);
-   if (tag.showsType) {
-      _text += " xsi:type=\"";
-      _text += xsdName;
-      _text += '"';
-   }
-   _text += '>';
+template<class Text>
+void SoapSerializationVisitor::WriteElement(const Tag& tag, std::string_view xsdName, const Text& text) {
+   BeginStartTag(tag, {}, xsdName);
+   _out << '>' << text;
+   WriteEndTag(tag.name);
 }
 
-void SoapSerializationVisitor::EndValue(const Tag& tag) {
-   _text += "</";
-   _text += GetPrefix();
-   _text += *tag.name;
-   _text += '>';
-   if (_isPretty)
-      _text += '\n';
-   FlushIfFull();
-}
-
-template<class T, class WriteText>
-void SoapSerializationVisitor::Value(Field* field, const char* xsdName, WriteText writeText) {
+template<class T, class Text>
+void SoapSerializationVisitor::WriteValue(Field* field, std::string_view xsdName, const Text& text) {
    WriteOptionalComment(field);
-   const Tag tag = GetTag(field, GetType<T>());
-   BeginValue(tag, xsdName);
-   writeText();
-   EndValue(tag);
+   WriteElement(GetTag(field, GetType<T>()), xsdName, text);
 }
 
 void SoapSerializationVisitor::BoolValue(Field* field, bool value) {
-   Value<bool>(field, "xsd:boolean", [&] { _text += value ? "true" : "false"; });
+   WriteValue<bool>(field, "xsd:boolean", std::string_view(value ? "true" : "false"));
 }
 void SoapSerializationVisitor::ByteValue(Field* field, signed char value) {
-   Value<signed char>(field, "xsd:byte", [&] { AppendNumber(_text, static_cast<int>(value)); });
+   WriteValue<signed char>(field, "xsd:byte", Digits(value));
 }
 void SoapSerializationVisitor::ShortValue(Field* field, short value) {
-   Value<short>(field, "xsd:short", [&] { AppendNumber(_text, value); });
+   WriteValue<short>(field, "xsd:short", Digits(value));
 }
 void SoapSerializationVisitor::IntValue(Field* field, int value) {
-   Value<int>(field, "xsd:int", [&] { AppendNumber(_text, value); });
+   WriteValue<int>(field, "xsd:int", Digits(value));
 }
 void SoapSerializationVisitor::LongValue(Field* field, long long value) {
-   Value<long long>(field, "xsd:long", [&] { AppendNumber(_text, value); });
+   WriteValue<long long>(field, "xsd:long", Digits(value));
 }
 void SoapSerializationVisitor::FloatValue(Field* field, float value) {
-   Value<float>(field, "xsd:float", [&] { _text += Lumarin::PrintFormatter::PrintToString(value); });
+   WriteValue<float>(field, "xsd:float", PrintFormatter::PrintToString(value));
 }
 void SoapSerializationVisitor::DoubleValue(Field* field, double value) {
-   using Lumarin::PrintFormatter;
-   Value<double>(field, "xsd:double",
-                 [&] { _text += PrintFormatter::PrintToString(PrintFormatter::FormatDouble(value, "%lf")); });
+   WriteValue<double>(field, "xsd:double",
+                      PrintFormatter::PrintToString(PrintFormatter::FormatDouble(value, "%lf")));
 }
 void SoapSerializationVisitor::StringValue(Field* field, const std::string& value) {
-   Value<std::string>(field, "xsd:string", [&] { AppendEscaped(_text, value); });
+   WriteValue<std::string>(field, "xsd:string", Escaped{value});
 }
 void SoapSerializationVisitor::DateTimeValue(Field* field, Lumarin::System::DateTime& value) {
-   Value<Lumarin::System::DateTime>(field, "xsd:dateTime", [&] { _text += value.ToString(); });
+   WriteValue<Lumarin::System::DateTime>(field, "xsd:dateTime", value.ToString());
 }
 void SoapSerializationVisitor::UriValue(Field* field, const Uri& value) {
-   Value<Uri>(field, "xsd:anyURI", [&] { AppendEscaped(_text, value); });
+   WriteValue<Uri>(field, "xsd:anyURI", Escaped{value});
 }
 void SoapSerializationVisitor::BinaryValue(Field* field, const Binary& value) {
-   Value<Binary>(field, "xsd:base64Binary", [&] { _text += Lumarin::StringUtil::Base64Encode(value); });
+   WriteValue<Binary>(field, "xsd:base64Binary", Lumarin::StringUtil::Base64Encode(value));
 }
-
-void SoapSerializationVisitor::PropertyPathValue(Field* field, const PropertyPath& value) {
-   const Tag tag = GetTag(field, GetType<PropertyPath>());
-   BeginValue(tag, "xsd:string");
-   AppendEscaped(_text, value);
-   EndValue(tag);
-}
-
-// Peers know types and methods by their names on the wire.
 void SoapSerializationVisitor::TypeNameValue(Field* field, const TypeName& value) {
-   Value<TypeName>(field, "xsd:string", [&] {
-      try {
-         AppendEscaped(_text, GetTypeMap()->GetType(value)->GetWsdlName());
-      } catch (const Lumarin::Exception&) {
-         AppendEscaped(_text, value);
-      }
-   });
+   WriteValue<TypeName>(field, "xsd:string", Escaped{ToWireName(value)});
 }
-
 void SoapSerializationVisitor::MethodNameValue(Field* field, const MethodName& value) {
-   ManagedMethod* method = nullptr;
-   std::size_t dot = value.rfind('.');
-   if (dot != std::string::npos) {
-      try {
-         auto type = dynamic_cast<ManagedObjectType*>(GetTypeMap()->GetType(value.substr(0, dot)));
-         method = type == nullptr ? nullptr : type->GetMethod(value.substr(dot + 1));
-      } catch (const Lumarin::Exception&) {
-      }
-   }
-   Value<MethodName>(field, "xsd:string",
-                     [&] { AppendEscaped(_text, method == nullptr ? value : method->GetWsdlName()); });
+   WriteValue<MethodName>(field, "xsd:string", Escaped{ToWireName(value)});
+}
+void SoapSerializationVisitor::PropertyPathValue(Field* field, const PropertyPath& value) {
+   WriteElement(GetTag(field, GetType<PropertyPath>()), "xsd:string", Escaped{value});
 }
 
 void SoapSerializationVisitor::EnumValue(Field* field, EnumType* type, const std::string& tag) {
    WriteOptionalComment(field);
-   const TypeNames& names = GetNames(type);
-   OpenElement(GetTag(field, names.type), &names);
-   _text += tag;
+   const TypeNames names = GetNames(type);
+   OpenElement(GetTag(field, names.type), names);
+   _out << tag;
    CloseElement();
 }
 
 void SoapSerializationVisitor::LinkValue(Field* field, const std::string& key) {
    DataField* dataField = GetDataField(field);
-   const Tag tag = {dataField == nullptr ? &_rootTag : &dataField->GetName(), IsUntyped(field),
-                    NO_NAMESPACES};
    WriteOptionalComment(field);
-   BeginValue(tag, "xsd:string");
-   AppendEscaped(_text, key);
-   EndValue(tag);
+   WriteElement({dataField == nullptr ? _rootTag : dataField->GetName(), IsUntyped(field), NO_NAMESPACES},
+                "xsd:string", Escaped{key});
 }
 
 void SoapSerializationVisitor::UnsetValue(Field*) {}
 
+// Its attributes have an order of their own.
 void SoapSerializationVisitor::MoRefValue(Field* field, MoRef* value) {
-   DataField* dataField = GetDataField(field);
-   Tag tag = GetTag(field, nullptr);
-   if (dataField != nullptr && dataField->GetType()->GetKind() == Type::KIND_MANAGED_OBJECT)
-      tag.showsType = false;
-
+   const std::string_view name = GetTag(field, nullptr).name;
+   const bool isRoot = field == nullptr;
    WriteOptionalComment(field);
-   Indent();
-   _text += '<';
-   _text += GetPrefix();
-   _text += *tag.name;
-   const std::string& versionId = _version->GetVersionId();
-   bool isRoot = field == nullptr;
-   if (isRoot && !versionId.empty())
-      _text += " versionId=\"" + versionId + '"';
-   _text += " type=\"";
-   _text += GetWireName(value->GetMoType());
-   _text += '"';
+   BeginStartTag({name, false, NO_NAMESPACES}, {}, {});
+   if (isRoot)
+      WriteVersionId();
+   _out << " type=\"" << GetWireName(value->GetMoType()) << '"';
    const Lumarin::Optional<std::string>& ownGuid = value->GetServerGuid();
-   if (_writesServerGuid && (ownGuid.IsSet() || !_serverGuid.empty())) {
-      _text += " serverGuid=\"";
-      AppendEscaped(_text, ownGuid.IsSet() ? ownGuid.Get() : _serverGuid);
-      _text += '"';
-   }
-   if (tag.showsType)
+   if (_writesServerGuid && (ownGuid.IsSet() || !_serverGuid.empty()))
+      _out << " serverGuid=\"" << Escaped{ownGuid.IsSet() ? ownGuid.Get() : _serverGuid} << '"';
+   DataField* dataField = GetDataField(field);
+   if (dataField == nullptr || dataField->GetType()->GetKind() != Type::KIND_MANAGED_OBJECT)
       WriteMoRefType(isRoot);
-   _text += '>';
-   AppendEscaped(_text, value->GetId());
-   EndValue(tag);
+   _out << '>' << Escaped{value->GetId()};
+   WriteEndTag(name);
 }
 
 void SoapSerializationVisitor::WriteMoRefType(bool isRoot) {
    const Namespace* current = _open.back().ns;
+   const Namespace* own = GetNames(GetType<MoRef>()).ns;  // null when the version has no references
    if (isRoot)
-      _text += " xmlns=\"urn:" + current->name + '"';
+      _out << " xmlns=\"urn:" << current->name << '"';
    // A root reference may share the namespace that it stands in; elsewhere only the wire namespace needs no
    // prefix.
-   bool needsPrefix = _moRefNamespace != nullptr && _moRefNamespace->name != _version->GetWsdlNamespace() &&
-                      !(isRoot && current == _moRefNamespace);
-   if (needsPrefix)
-      _text += _moRefNamespace->declaration;
-   _text += " xsi:type=\"";
-   if (needsPrefix)
-      _text += _moRefNamespace->prefix;
-   _text += "ManagedObjectReference\"";
+   if (own != nullptr && own->name != _version->GetWsdlNamespace() && !(isRoot && current == own))
+      _out << own->declaration << " xsi:type=\"" << own->prefix << "ManagedObjectReference\"";
+   else
+      _out << " xsi:type=\"ManagedObjectReference\"";
 }
 
 void SoapSerializationVisitor::Indent() {
+   for (int level = 0; _isPretty && level < _depth; level++)
+      _out << "   ";
+}
+
+void SoapSerializationVisitor::EndLine() {
    if (_isPretty)
-      _text.append(3 * _depth, ' ');
+      _out << '\n';
 }
 
 void SoapSerializationVisitor::WriteComment(const char* text) {
    if (!_isPretty || !_hasComments)
       return;
    Indent();
-   _text += "<!-- ";
-   _text += text;
-   _text += " -->\n";
+   _out << "<!-- " << text << " -->\n";
 }
 
 void SoapSerializationVisitor::WriteOptionalComment(Field* field) {

@@ -5,16 +5,21 @@
 // The elements of a type's fields belong to the namespace of that type. The document's default namespace
 // needs no prefix; any other is declared where it begins. An xsi:type stands where the declaration doesn't
 // tell the type.
+//
+// Two readers take the elements apart: parse/ while a message arrives, and domReader.cpp from a document in
+// memory. The test of random values (tests/serialize/soapValue_test.cpp) goes through all three.
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include <lumarin/stream.h>
-#include <boost/unordered_map.hpp>
+#include <boost/unordered/unordered_flat_map.hpp>
 
 #include <tavor/serialize.h>
 #include <tavor/version.h>
+#include "xmlBuffer.h"
 
 namespace Tavor {
 
@@ -52,16 +57,13 @@ public:
 
 protected:
    // Opens the element of a data object. `qsId` is "" for none.
-   void OpenDataObject(Field* field, Type* type, const std::string& qsId);
-   const std::string& GetWireName(Type* type) { return *GetNames(type).wireName; }
+   void OpenDataObject(Field* field, Type* type, std::string_view qsId);
+   std::string_view GetWireName(Type* type) { return GetNames(type).wireName; }
    // What goes before the names of the elements at this place.
-   const std::string& GetPrefix() const { return *_open.back().prefix; }
+   std::string_view GetPrefix() const { return _open.back().prefix; }
    const std::string& GetServerGuid() const { return _serverGuid; }
 
-   // Text goes through this buffer, and from there to the writer in larger pieces: whoever ends an element
-   // calls `FlushIfFull`.
-   std::string _text;
-   void FlushIfFull();
+   XmlBuffer _out;  // flushed at the end of each walk
 
 private:
    struct Namespace {
@@ -72,51 +74,52 @@ private:
    // What the version calls a type.
    struct TypeNames {
       Type* type;  // the type itself, or its nearest base that the version knows
-      const std::string* wireName;
+      std::string_view wireName;
       const Namespace* ns;  // null when the version doesn't find the name
    };
    // An open element, and outermost the document.
    struct Element {
-      const std::string* tag;
-      const std::string* ownPrefix;  // of its own name
-      const Namespace* ns;           // of its children
-      const std::string* prefix;     // of its children's names
-      const std::string* itemTag;    // names the items of an array that has no field to name them
-      std::string faultMessage;
+      std::string_view name;
+      const Namespace* ns;       // of its children
+      std::string_view prefix;   // of its children's names
+      std::string_view itemTag;  // names the children of an array's own element; empty in any other
    };
    // The namespaces that an element declares: those of a document at its root, only the default one for a
    // fault within a reply, else none.
    enum Declarations { NO_NAMESPACES, DEFAULT_NAMESPACE, ALL_NAMESPACES };
    // How an element is written.
    struct Tag {
-      const std::string* name;
+      std::string_view name;
       bool showsType;
       Declarations declarations;
    };
 
    const Namespace* Intern(const std::string& name);
-   const TypeNames& GetNames(Type* type);
+   TypeNames GetNames(Type* type);
+   TypeNames FindNames(Type* type);
    Tag GetTag(Field* field, Type* type) const;
 
-   void OpenElement(const Tag& tag, const TypeNames* names, const std::string& qsId = std::string());
-   // The element around a fault and its message.
-   void OpenFaultWrapper(const Tag& tag);
+   // All of a start tag but its ">", so that more attributes may follow.
+   void BeginStartTag(const Tag& tag, std::string_view typePrefix, std::string_view typeName);
    void WriteDeclarations(Declarations declarations);
-   void CloseElement();
+   void WriteVersionId();
    void WriteMoRefType(bool isRoot);
+   void WriteEndTag(std::string_view name);
 
+   // An element whose type may have a namespace of its own, and which may hold others.
+   void OpenElement(const Tag& tag, const TypeNames& names, std::string_view qsId = {});
+   void CloseElement();
    // An element that holds one text: all that most values need.
-   void BeginValue(const Tag& tag, const char* xsdName);
-   void EndValue(const Tag& tag);
-   template<class T, class WriteText>
-   void Value(Field* field, const char* xsdName, WriteText writeText);
+   template<class Text>
+   void WriteElement(const Tag& tag, std::string_view xsdName, const Text& text);
+   template<class T, class Text>
+   void WriteValue(Field* field, std::string_view xsdName, const Text& text);
 
    void Indent();
+   void EndLine();
    void WriteComment(const char* text);
    void WriteOptionalComment(Field* field);
-   void Flush();
 
-   const Lumarin::Ref<Lumarin::Writer> _writer;
    const Lumarin::Ref<Version> _version;
    const std::string _rootTag;
    const std::string _serverGuid;
@@ -128,14 +131,10 @@ private:
    int _depth = 0;  // of the indentation
 
    std::vector<std::unique_ptr<Namespace>> _namespaces;
-   boost::unordered_map<Type*, TypeNames> _names;
-   const Namespace* _defaultNamespace;
-   const Namespace* _moRefNamespace;  // null when the version has no references
+   boost::unordered_flat_map<Type*, TypeNames> _names;
+   const Namespace* const _defaultNamespace;
    std::vector<Element> _open;
+   std::vector<std::string> _faultMessages;  // of the open faults, which end with them
 };
-
-// Appends `text` with the characters escaped that XML gives a meaning. Control characters, which XML forbids,
-// become "%" and two hexadecimal digits.
-void AppendEscaped(std::string& out, const std::string& text);
 
 }  // namespace Tavor

@@ -6,6 +6,8 @@
 
 #include <lumarin/xml.h>
 
+#include "unicode.h"
+
 namespace Lumarin {
 namespace Xml {
 
@@ -18,8 +20,8 @@ ElementNode* SkipToElement(Node* node) {
    return element;
 }
 
-bool StandsForItself(unsigned char byte) {
-   return byte < ' ' ? byte == '\t' || byte == '\n' : byte != '&' && byte != '<' && byte != '>';
+bool IsMarkup(char byte) {
+   return byte == '&' || byte == '<' || byte == '>' || byte == '\r';
 }
 
 std::string Escape(unsigned char byte) {
@@ -51,14 +53,24 @@ bool IsNil(const ElementNode* element) {
           (value == "true" || value == "1");
 }
 
+std::size_t MeasureCharacter(const std::string& text, std::size_t position) {
+   std::size_t end = position;
+   const char32_t point = ReadCodePoint(text, end);
+   const bool isControl = point < ' ' && point != '\t' && point != '\n' && point != '\r';
+   const bool isMalformed = point == REPLACEMENT && text.compare(position, 3, "\xEF\xBF\xBD") != 0;
+   return isControl || isMalformed || point == 0xFFFE || point == 0xFFFF ? 0 : end - position;
+}
+
 void WriteText(Writer* writer, const std::string& text) {
    std::size_t written = 0;
-   for (std::size_t i = 0; i < text.size(); ++i) {
-      if (!StandsForItself(text[i])) {
-         std::string escaped = Escape(text[i]);
+   for (std::size_t i = 0; i < text.size();) {
+      const std::size_t length = IsMarkup(text[i]) ? 0 : MeasureCharacter(text, i);
+      i += length;
+      if (length == 0) {
+         const std::string escaped = Escape(text[i]);
          writer->Write(text.data() + written, static_cast<int>(i - written));
          writer->Write(escaped.data(), static_cast<int>(escaped.size()));
-         written = i + 1;
+         written = ++i;
       }
    }
    writer->Write(text.data() + written, static_cast<int>(text.size() - written));

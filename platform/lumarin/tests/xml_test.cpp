@@ -276,6 +276,11 @@ TEST(XmlText, IsWrittenSoThatItCanBeReadBack) {
    CreateStringWriter(writer);
    WriteText(writer, std::string("a<b>&\"c\"'\r\n\t\0\x1f\xC3\xA9", 16));
    EXPECT_EQ(writer->ToString(), "a&lt;b&gt;&amp;\"c\"'&#13;\n\t%00%1f\xC3\xA9");
+
+   CreateStringWriter(writer);
+   WriteText(writer, "caf\xE9<\xEF\xBF\xBF\xEF\xBF\xBD\xE2\x82");
+   EXPECT_EQ(writer->ToString(), "caf%e9&lt;%ef%bf%bf\xEF\xBF\xBD%e2%82")
+      << "what is no UTF-8, or no character";
 }
 
 TEST(XmlText, UriReferencesMayHoldUnescapedCharacters) {

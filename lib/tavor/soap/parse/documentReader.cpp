@@ -21,8 +21,6 @@ namespace {
 
 const char* const SOURCE = "lib/tavor/soapParse/documentReader";
 
-// Values and handlers are released one inside the other: a document may not nest them without end.
-const int MAX_DEPTH = 1000;
 const int RESPONSE_BUFFER_SIZE = 8172;
 const int FIELD_BUFFER_SIZE = 16384;
 
@@ -271,7 +269,7 @@ private:
 }  // namespace
 }  // namespace SoapParse
 
-DocumentReader::DocumentReader(int bufferSize) : _parser(bufferSize, SoapParse::MAX_DEPTH, 0) {}
+DocumentReader::DocumentReader(int bufferSize) : _parser(bufferSize, SoapParse::MAX_ELEMENT_DEPTH, 0) {}
 
 bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& root, const char* what,
                            std::string& error) {

@@ -12,6 +12,9 @@ namespace Tavor {
 namespace SoapParse {
 namespace {
 
+// Far beyond any real one. The faults for missing and forbidden objects repeat a reference whole, to anybody.
+const std::size_t MAX_REFERENCE_LENGTH = 65536;
+
 // What messages call a value of each type.
 template<class T>
 constexpr const char* VALUE_NAME = nullptr;
@@ -171,7 +174,10 @@ bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char
    return true;
 }
 
-bool MoRefContextHandler::EndContext(std::string&) {
+bool MoRefContextHandler::EndContext(std::string& error) {
+   if (_text.size() + (_serverGuid.IsSet() ? _serverGuid.Get().size() : 0) > MAX_REFERENCE_LENGTH)
+      return Refuse(error, "\nReference to \"%1\" is longer than %2 bytes", Quote(_text.c_str()),
+                    MAX_REFERENCE_LENGTH);
    _value = new MoRef(_currentType, _text, _serverGuid);
    if (_isArray)
       _array.Get().Append(_value);
