@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include <tavor/diff.h>
@@ -118,6 +119,9 @@ void CompareWithPlainData() {
    Compare("clone an update set (goal 0.7)", clone, "plain C++", clonePlain);
    Compare("release it (goal 0.3)", release, "plain C++", releasePlain);
    Compare("compare two", compare, "plain C++", comparePlain);
+   Compare(
+      "AreEqualAnys", [&] { return MeasureOnce([&] { sSink = AreEqualAnys(set, other); }); },
+      "their own comparison", compare);
    Compare("estimate the size", size, "plain C++", sizePlain);
 }
 
@@ -139,6 +143,32 @@ double MeasureDiff(int count) {
    });
 }
 
+// What every change of a watched list of objects costs.
+void CompareAddedReference() {
+   Ref<DataArray<MoRef>> old = new DataArray<MoRef>(), now = new DataArray<MoRef>();
+   for (int i = 0; i <= OBJECT_COUNT; i++) {
+      const std::string id = "device-" + std::to_string(i);
+      now->Append(new MoRef(GetMoType<ManagedObject>(), id));
+      if (i != OBJECT_COUNT / 2)
+         old->Append(new MoRef(GetMoType<ManagedObject>(), id));
+   }
+   const auto diff = [&] {
+      PropertyDiffSet differences;
+      DiffAnys("devices", old, now, differences);
+      sSink = differences.added.size();
+   };
+   const auto lookUp = [&] {
+      std::unordered_set<std::string_view> ids(OBJECT_COUNT);
+      for (int i = 0; i < old->GetLength(); i++)
+         ids.insert(old->GetAt(i)->GetId());
+      for (int i = 0; i < now->GetLength(); i++)
+         sSink = ids.count(now->GetAt(i)->GetId());
+   };
+   Compare(
+      "one reference added (goal 1)", [&] { return MeasureOnce(diff); }, "a bare hash look-up",
+      [&] { return MeasureOnce(lookUp); });
+}
+
 double MeasureAll(int count) {
    const Ref<Any> set = MakeUpdateSet(count), other = MakeUpdateSet(count);
    return MeasureOnce([&] {
@@ -158,6 +188,7 @@ void CompareSizes(const char* what, double (*measure)(int)) {
 
 int main() {
    CompareWithPlainData();
+   CompareAddedReference();
    CompareSizes("all of it, objects", MeasureAll);
    CompareSizes("difference, items", MeasureDiff);
 }

@@ -73,6 +73,21 @@ const Case CASES[] = {
    {"so does one whose key is null",
     [](Machine* m) { m->SetCables(NewDataArray(new Cable(NewRef("x"), "a"))); },
     [](Machine* m) { m->SetCables(NewDataArray(new Cable(nullptr, "a"))); }, "~m.cables"},
+   {"of items with one key the last counts",
+    [](Machine* m) { m->SetSlots(NewDataArray(NewSlot(1, "a"), NewSlot(1, "b"), NewSlot(2, "c"))); },
+    [](Machine* m) {
+       m->SetSlots(NewDataArray(NewSlot(1, "x"), NewSlot(1, "b"), NewSlot(2, "c"), NewSlot(2, "y")));
+    },
+    "~m.slots[2].text"},
+   {"a reference that stood twice is still there",
+    [](Machine* m) { m->SetNeighbours(NewDataArray(NewRef("a"), NewRef("b"), NewRef("a"))); },
+    [](Machine* m) { m->SetNeighbours(NewDataArray(NewRef("a"), NewRef("b"))); }, ""},
+   {"an item changes behind one that was put in",
+    [](Machine* m) { m->SetSlots(NewDataArray(NewSlot(1, "a"), NewSlot(3, "c"), NewSlot(4, "d"))); },
+    [](Machine* m) {
+       m->SetSlots(NewDataArray(NewSlot(1, "a"), NewSlot(2, "b"), NewSlot(3, "x"), NewSlot(4, "d")));
+    },
+    "+m.slots[2] ~m.slots[3].text"},
    {"references", [](Machine* m) { m->SetNeighbours(NewDataArray(NewRef("a"), NewRef("b"))); },
     [](Machine* m) { m->SetNeighbours(NewDataArray(NewRef("b"), NewRef("c"))); },
     "+m.neighbours[\"c\"] -m.neighbours[\"a\"]"},
@@ -112,6 +127,22 @@ TEST_P(DiffAnysTest, FindsWhatChanged) {
    }
 }
 
+TEST_P(DiffAnysTest, ArraysWithOtherKindsOfKeysAreOneValue) {
+   const std::pair<Ref<Tavor::Any>, Ref<Tavor::Any>> arrays[] = {
+      {NewDataArray(new Serial(1)), NewDataArray(new Serial(2))},
+      {NewDataArray(new Lamp(Colour::Red)), NewDataArray(new Lamp(Colour::Blue))},
+      {NewDataArray(new Driver("a")), NewDataArray(new Driver("b"))},
+      {NewDataArray(new Route(new Tavor::Array<std::string>({"a"}))),
+       NewDataArray(new Route(new Tavor::Array<std::string>({"b"})))}};
+   for (const auto& [before, after] : arrays) {
+      PropertyDiffSet diffSet;
+      Tavor::DiffAnys("a", before, after, diffSet);
+      EXPECT_EQ(Print(diffSet), "~a") << before->_GetType()->GetName();
+      Tavor::DiffAnys("a", before, Ref<Tavor::Any>(before->_Clone()), diffSet);
+      EXPECT_EQ(Print(diffSet), "");
+   }
+}
+
 INSTANTIATE_TEST_SUITE_P(ByWalkAndByFields, DiffAnysTest, testing::Values(true, false));
 
 TEST(DiffAnys, ListsTheItemsThatCameWithAValue) {
@@ -124,6 +155,20 @@ TEST(DiffAnys, ListsTheItemsThatCameWithAValue) {
    EXPECT_EQ(Print(diffSet), "+m.main.parts[\"a\"] ~m.main");
    Tavor::DiffAnys("m", after, before, diffSet);
    EXPECT_EQ(Print(diffSet), "~m.main");
+}
+
+TEST(DiffAnys, ListsAdditionsInTheNewOrderAndTheRestInTheOld) {
+   const auto newPart = [](const char* key, const char* inner) {
+      Part* part = NewPart(key);
+      part->SetParts(NewDataArray(NewPart(inner)));
+      return part;
+   };
+   Ref<Tavor::Any> before = NewDataArray(newPart("a", "1"), NewPart("x"), newPart("b", "2"));
+   Ref<Tavor::Any> after = NewDataArray(newPart("b", "3"), NewPart("y"), newPart("a", "4"));
+   PropertyDiffSet diffSet;
+   Tavor::DiffAnys("p", before, after, diffSet);
+   EXPECT_EQ(Print(diffSet), R"(+p["b"].parts["3"] +p["y"] +p["a"].parts["4"] )"
+                             R"(-p["a"].parts["1"] -p["x"] -p["b"].parts["2"])");
 }
 
 TEST(DiffAnys, ReportsAnAnyThatHeldAnArrayWithKeys) {

@@ -27,13 +27,19 @@ bool IsAnyUpdated(const Any* oldValue, const Any* newValue);
 
 // What changed between two values. Items of arrays with keys are `added` and `deleted`; all else is
 // `modified`.
+//
+// References and string links are their own keys. Data objects are matched by a field that is named exactly
+// `key` and holds a `string`, an `int` or a reference. Every other array is one value: any change in it
+// modifies its own path.
 struct PropertyDiffSet {
    std::deque<PropertyPath> added;
    std::deque<PropertyPath> deleted;
    std::deque<PropertyPath> modified;
 };
 
-// Replaces `diffSet` with the differences, as paths below `prefix`.
+// Replaces `diffSet` with the differences, as paths below `prefix`. That is the path of the values
+// themselves, such as the name of their property: with "", paths begin with "." or "[", and
+// `CheckPropertyPath` refuses them.
 void DiffAnys(const std::string& prefix, const Any* oldValue, const Any* newValue, PropertyDiffSet& diffSet);
 
 // The same for two values of a managed property, or of the part of it that `basePath` names (null: the

@@ -11,40 +11,23 @@
 #include <tavor/field.h>
 #include <tavor/managedType.h>
 #include "diffInternal.h"
+#include "itemKeys.h"
 
 namespace Tavor {
 namespace {
 
 const char* const SOURCE = "lib/tavor/diffFields";
 
-std::string Quote(const std::string& key) {
-   return "[\"" + key + "\"]";
-}
-
-// Throws for a key that is neither a text, a reference nor an int.
-std::string GetKeyText(DataProperty* keyProperty, DataObject* item) {
-   switch (keyProperty->GetType()->GetKind()) {
-      case Type::KIND_STRING: return Quote(keyProperty->GetString(item));
-      case Type::KIND_MANAGED_OBJECT: {
-         Lumarin::Ref<Any> reference;
-         keyProperty->GetObject(item, reference);
-         return Quote(Lumarin::NarrowToType<MoRef>(reference)->GetId());
-      }
-      default: return '[' + std::to_string(keyProperty->GetInt(item)) + ']';
-   }
-}
-
 // The items of an array by their paths. A later item replaces an earlier one with the same key.
-boost::unordered_map<std::string, Any*> MapItems(const DataArrayBase* array, const std::string& prefix,
-                                                 const std::vector<std::string>& keys,
+boost::unordered_map<std::string, Any*> MapItems(const ItemKeys& keys, const std::string& prefix,
                                                  const char* duplicateMessage) {
    boost::unordered_map<std::string, Any*> items;
-   for (std::size_t i = 0; i < keys.size(); i++) {
-      const std::string path = prefix + keys[i];
+   for (int i = 0; i < keys.GetCount(); i++) {
+      const std::string path = prefix + keys.GetPathPart(i);
       if (items.count(path) != 0)
          LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Verbose,
                      duplicateMessage, path, static_cast<unsigned>(items.size()));
-      items[path] = array->GetAt(static_cast<int>(i));
+      items[path] = keys.GetItem(i);
    }
    return items;
 }
@@ -77,9 +60,9 @@ void DiffStringLinkArrays(Any* oldValue, Any* newValue, const std::string& prefi
                   : newText == newTexts.end() ? -1
                                               : (*oldText)->compare(**newText);
       if (order < 0)
-         diffSet.deleted.push_back(prefix + Quote(**oldText));
+         diffSet.deleted.push_back(prefix + QuoteKey(**oldText));
       if (order > 0)
-         diffSet.added.push_back(prefix + Quote(**newText));
+         diffSet.added.push_back(prefix + QuoteKey(**newText));
       if (order <= 0)
          ++oldText;
       if (order >= 0)
@@ -88,32 +71,6 @@ void DiffStringLinkArrays(Any* oldValue, Any* newValue, const std::string& prefi
 }
 
 }  // namespace
-
-bool GetItemKeys(const DataArrayBase* array, std::vector<std::string>& keys) {
-   Type* itemType = Lumarin::NarrowToType<ArrayType>(array->_GetType())->GetItemType();
-   const bool areReferences = itemType->GetKind() == Type::KIND_MANAGED_OBJECT;
-   DataProperty* keyProperty = itemType->GetKind() == Type::KIND_DATA_OBJECT
-                                  ? Lumarin::NarrowToType<DataObjectType>(itemType)->GetProperty("key")
-                                  : nullptr;
-   if (!areReferences && keyProperty == nullptr)
-      return false;
-
-   keys.reserve(array->GetLength());
-   for (int i = 0; i < array->GetLength(); i++) {
-      Any* item = array->GetAt(i);
-      if (item == nullptr)
-         return false;
-      if (areReferences) {
-         keys.push_back(Quote(static_cast<MoRef*>(item)->GetId()));
-         continue;
-      }
-      DataObject* object = static_cast<DataObject*>(item);
-      if (!keyProperty->IsSet(object))
-         return false;
-      keys.push_back(GetKeyText(keyProperty, object));
-   }
-   return true;
-}
 
 void DiffAnyPropertiesInt(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
                           PropertyDiffSet& diffSet) {
@@ -146,17 +103,16 @@ void DiffAnyPropertiesInt(Any* oldValue, Any* newValue, const std::string& prefi
 
 void DiffArrayPropertiesInt(const DataArrayBase* oldArray, const DataArrayBase* newArray,
                             const std::string& prefix, unsigned flags, PropertyDiffSet& diffSet) {
-   std::vector<std::string> oldKeys, newKeys;
-   if ((oldArray != nullptr && !GetItemKeys(oldArray, oldKeys)) ||
-       (newArray != nullptr && !GetItemKeys(newArray, newKeys))) {
+   const ItemKeys oldKeys(oldArray, flags), newKeys(newArray, flags);
+   if (!oldKeys.Exist() || !newKeys.Exist()) {
       if (!AreEqualArraysInt(oldArray, newArray, flags, false))
          diffSet.modified.push_back(prefix);
       return;
    }
-   auto oldItems = MapItems(oldArray, prefix, oldKeys,
-                            "[DiffArrayPropertiesInt] Duplicate in old map. Key: %1, map-size: %2");
-   auto newItems = MapItems(newArray, prefix, newKeys,
-                            "[DiffArrayPropertiesInt] Duplicate in new map. Key: %1, map-size: %2");
+   auto oldItems =
+      MapItems(oldKeys, prefix, "[DiffArrayPropertiesInt] Duplicate in old map. Key: %1, map-size: %2");
+   auto newItems =
+      MapItems(newKeys, prefix, "[DiffArrayPropertiesInt] Duplicate in new map. Key: %1, map-size: %2");
    for (const auto& [path, oldItem] : oldItems) {
       auto found = newItems.find(path);
       if (found == newItems.end()) {

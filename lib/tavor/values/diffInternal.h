@@ -3,7 +3,6 @@
 // What the parts of the difference component share.
 
 #include <string>
-#include <vector>
 
 #include <tavor/diff.h>
 #include <tavor/field.h>
@@ -22,11 +21,6 @@ struct DiffSwitches {
    bool validatesResults;  // when the values answer, the walk runs too and must agree
 };
 DiffSwitches GetDiffSwitches();
-
-// How the items of an array go into paths: `["id"]` for a reference, `["key"]` or `[3]` for a data object
-// with a "key" property. False when the items have no keys, or one of them lacks its: such an array is one
-// value.
-bool GetItemKeys(const DataArrayBase* array, std::vector<std::string>& keys);
 
 // Appends the difference of two values as a walk over their types finds it. `flags` are those of the field.
 //

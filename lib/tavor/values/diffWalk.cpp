@@ -1,131 +1,110 @@
-// The difference of two values by one walk over both. Only leaves are compared, so the cost grows with the
-// size of the values, however deep they are nested.
+// The difference of two values by one walk over both. What was modified and deleted comes in the order of the
+// old value, what was added in that of the new one.
 
+#include <algorithm>
 #include <string_view>
+#include <unordered_map>
+#include <utility>
 
-#include <lumarin/panic.h>
-#include <boost/unordered_map.hpp>
-
-#include <tavor/array.h>
-#include <tavor/field.h>
 #include "diffInternal.h"
 #include "differ.h"
+#include "itemKeys.h"
 #include "tavor/types/kinds.h"
 
 namespace Tavor {
 namespace {
 
-// The items of an array by their keys. No array has no items. An array without keys, or one that holds an
-// item without a key, is one value; so is everything that is no array.
-class KeyedItems {
-public:
-   KeyedItems(Any* value, unsigned flags, bool wantsReadableKeys)
-      : _array(dynamic_cast<DataArrayBase*>(value)), _hasKeys(value == nullptr) {
-      if (_array != nullptr) {
-         _hasKeys = GetItemKeys(_array, _keys);
-      } else if (value != nullptr && (flags & F_ARRAY) && (flags & F_STRING_LINK)) {
-         const Array<std::string>* links = dynamic_cast<const Array<std::string>*>(value);
-         LUMARIN_ASSERT(links != nullptr, "linkArray", "lib/tavor/diffWalk");
-         for (const std::string& link : links->GetItems())
-            _keys.push_back("[\"" + link + "\"]");
-         _hasKeys = true;
-      }
-      if (wantsReadableKeys)
-         for (const std::string& key : _keys)
-            _hasKeys = _hasKeys && IsReadable(key);
-      if (!_hasKeys)
-         _keys.clear();
-      for (std::size_t i = 0; i < _keys.size(); i++)
-         _lastIndexes[_keys[i]] = static_cast<int>(i);
-   }
+const int NONE = -1;
 
-   bool HasKeys() const { return _hasKeys; }
+bool HaveSameType(Any* a, Any* b) {
+   return a != nullptr && b != nullptr && a->_GetType() == b->_GetType();
+}
 
-   // Calls `visit` with each key and its item. Where a key stands twice, the last item has it.
-   template<class Visit>
-   void ForEach(Visit visit) const {
-      for (std::size_t i = 0; i < _keys.size(); i++)
-         if (_lastIndexes.at(_keys[i]) == static_cast<int>(i))
-            visit(_keys[i], GetItem(static_cast<int>(i)));
-   }
+bool IsDataObject(Any* value) {
+   return value != nullptr && value->_GetType()->GetKind() == Type::KIND_DATA_OBJECT;
+}
 
-   bool Find(const std::string& key, Any*& item) const {
-      auto found = _lastIndexes.find(key);
-      if (found == _lastIndexes.end())
-         return false;
-      item = GetItem(found->second);
-      return true;
-   }
+bool AreEqual(Any* a, Any* b, unsigned flags) {
+   bool areLinks = (flags & F_LINK) && Lumarin::NarrowOrNull<DataObject>(a) != nullptr;
+   return areLinks ? Differ::AreLinksEqual(a, b) : Differ(false).DiffAnyObjects(a, b, flags & F_LINK);
+}
 
-private:
-   // Keys go into paths unescaped. Whoever reads the path finds the item only if nothing needed escaping.
-   static bool IsReadable(const std::string& key) {
-      return key[1] != '"' || key.find_first_of("\"\\", 2) == key.size() - 2;
-   }
-
-   Any* GetItem(int index) const { return _array == nullptr ? nullptr : _array->GetAt(index); }
-
-   DataArrayBase* const _array;  // null for string links, whose items are nothing but their keys
-   bool _hasKeys;
-   std::vector<std::string> _keys;
-   boost::unordered_map<std::string_view, int> _lastIndexes;
+// The items that have one key in the old and in the new array. Where a key stands twice, the last item has
+// it.
+struct Match {
+   int oldIndex = NONE;
+   int newIndex = NONE;
+   std::vector<PropertyPath> added;  // the item, or what is new within it
 };
+
+// The matches of all keys whose items came, went or may have changed, in no order. Most items stand where
+// they stood, counted from the front or from the back, and are as they were: those never get into the table.
+std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems, unsigned itemFlags) {
+   const int oldCount = oldItems.GetCount();
+   const int newCount = newItems.GetCount();
+   const int common = std::min(oldCount, newCount);
+   int front = 0;
+   while (front < common && oldItems.GetKey(front) == newItems.GetKey(front))
+      front++;
+   int back = 0;
+   while (front + back < common &&
+          oldItems.GetKey(oldCount - 1 - back) == newItems.GetKey(newCount - 1 - back))
+      back++;
+   const auto findInPlace = [=](int i) {
+      return i < front ? i : i >= oldCount - back ? i + newCount - oldCount : NONE;
+   };
+
+   std::unordered_map<std::string_view, Match> table;
+   for (int i = front; i < newCount - back; i++)
+      table[newItems.GetKey(i)].newIndex = i;
+   for (int i = 0; i < oldCount; i++)
+      if (findInPlace(i) == NONE ||
+          !AreEqual(oldItems.GetItem(i), newItems.GetItem(findInPlace(i)), itemFlags))
+         table.try_emplace(oldItems.GetKey(i));
+   // An item that stayed as it was may have one of these keys too.
+   for (int i = 0; i < oldCount && !table.empty(); i++)
+      if (const auto found = table.find(oldItems.GetKey(i)); found != table.end()) {
+         found->second.oldIndex = i;
+         found->second.newIndex = std::max(found->second.newIndex, findInPlace(i));
+      }
+
+   std::vector<Match> matches;
+   for (const auto& entry : table)
+      matches.push_back(entry.second);
+   return matches;
+}
 
 class DiffWalk {
 public:
    DiffWalk(const std::string& prefix, bool wantsReadableKeys, PropertyDiffSet& diffSet)
       : _path(prefix), _wantsReadableKeys(wantsReadableKeys), _diffSet(diffSet) {}
 
-   // What was modified and deleted, in the order of the old value.
-   void FindChanges(Any* oldValue, Any* newValue, unsigned flags) {
+   // What was added goes to `added`, all else to the set.
+   void Diff(Any* oldValue, Any* newValue, unsigned flags, std::vector<PropertyPath>& added) {
       if (oldValue == newValue)
          return;
       const bool haveSameType = HaveSameType(oldValue, newValue);
-      if (haveSameType && !(flags & F_LINK) && oldValue->_GetType()->GetKind() == Type::KIND_DATA_OBJECT) {
-         FindPropertyChanges(static_cast<DataObject*>(oldValue), static_cast<DataObject*>(newValue));
+      const bool hasProperties = !(flags & F_LINK) && IsDataObject(newValue);
+      if (haveSameType && hasProperties) {
+         DiffProperties(static_cast<DataObject*>(oldValue), static_cast<DataObject*>(newValue), added);
          return;
       }
-      const KeyedItems oldItems(oldValue, flags, _wantsReadableKeys);
-      const KeyedItems newItems(newValue, flags, _wantsReadableKeys);
-      const bool haveKeys = oldItems.HasKeys() && newItems.HasKeys();
+      ItemKeys oldItems(oldValue, flags), newItems(newValue, flags);
+      if (_wantsReadableKeys) {
+         oldItems.KeepOnlyIfReadable();
+         newItems.KeepOnlyIfReadable();
+      }
+      const bool haveKeys = oldItems.Exist() && newItems.Exist();
       if (haveKeys || !haveSameType)
-         oldItems.ForEach([&](const std::string& key, Any* oldItem) {
-            PathScope scope(_path, key);
-            Any* newItem;
-            if (newItems.Find(key, newItem))
-               FindChanges(oldItem, newItem, flags & ~F_ARRAY);
-            else
-               _diffSet.deleted.push_back(_path);
-         });
+         DiffItems(oldItems, newItems, flags & ~F_ARRAY, added);
+      if (hasProperties)
+         FindAdditions(Lumarin::NarrowOrNull<DataObject>(oldValue), static_cast<DataObject*>(newValue),
+                       added);
       // Where an array is declared, its items say it all. A field for any value may have got or lost the
       // array.
       const bool itemsSayAll = haveKeys && (haveSameType || (flags & F_ARRAY));
-      if (!itemsSayAll && !AreEqual(oldValue, newValue, flags))
+      if (!itemsSayAll && !_isInNewObject && !AreEqual(oldValue, newValue, flags))
          _diffSet.modified.push_back(_path);
-   }
-
-   // What was added, in the order of the new value.
-   void FindAdditions(Any* oldValue, Any* newValue, unsigned flags) {
-      if (oldValue == newValue || newValue == nullptr || (flags & F_LINK && !(flags & F_ARRAY)))
-         return;
-      if (newValue->_GetType()->GetKind() == Type::KIND_DATA_OBJECT) {
-         FindPropertyAdditions(dynamic_cast<DataObject*>(oldValue), static_cast<DataObject*>(newValue));
-         return;
-      }
-      const KeyedItems newItems(newValue, flags, _wantsReadableKeys);
-      if (!newItems.HasKeys())
-         return;
-      const KeyedItems oldItems(oldValue, flags, _wantsReadableKeys);
-      if (!oldItems.HasKeys() && HaveSameType(oldValue, newValue))
-         return;  // compared whole
-      newItems.ForEach([&](const std::string& key, Any* newItem) {
-         PathScope scope(_path, key);
-         Any* oldItem;
-         if (oldItems.Find(key, oldItem))
-            FindAdditions(oldItem, newItem, flags & ~F_ARRAY);
-         else
-            _diffSet.added.push_back(_path);
-      });
    }
 
 private:
@@ -146,30 +125,50 @@ private:
       const std::size_t _length;
    };
 
-   static bool HaveSameType(Any* a, Any* b) {
-      return a != nullptr && b != nullptr && a->_GetType() == b->_GetType();
-   }
-
-   static bool AreEqual(Any* a, Any* b, unsigned flags) {
-      bool areLinks = (flags & F_LINK) && dynamic_cast<DataObject*>(a) != nullptr;
-      return areLinks ? Differ::AreLinksEqual(a, b) : Differ(false).DiffAnyObjects(a, b, flags & F_LINK);
-   }
-
-   void FindPropertyChanges(DataObject* oldObject, DataObject* newObject) {
+   void DiffProperties(DataObject* oldObject, DataObject* newObject, std::vector<PropertyPath>& added) {
       for (DataProperty* property : newObject->_GetDataType()->GetProperties()) {
          PathScope scope(_path, property);
-         if (IsPrimitiveKind(property->GetType()->GetKind())) {
-            if (!Differ(false).DiffProperty(property, oldObject, newObject))
-               _diffSet.modified.push_back(_path);
-            continue;
-         }
-         FindChanges(GetReferredValue(property, oldObject), GetReferredValue(property, newObject),
-                     GetFieldFlags(property));
+         if (!IsPrimitiveKind(property->GetType()->GetKind()))
+            Diff(GetReferredValue(property, oldObject), GetReferredValue(property, newObject),
+                 GetFieldFlags(property), added);
+         else if (!_isInNewObject && !Differ(false).DiffProperty(property, oldObject, newObject))
+            _diffSet.modified.push_back(_path);
       }
    }
 
-   // `oldObject` may be null.
-   void FindPropertyAdditions(DataObject* oldObject, DataObject* newObject) {
+   void DiffItems(const ItemKeys& oldItems, const ItemKeys& newItems, unsigned flags,
+                  std::vector<PropertyPath>& added) {
+      if (oldItems.AreNumbers() != newItems.AreNumbers() && oldItems.GetCount() > 0 &&
+          newItems.GetCount() > 0) {
+         const ItemKeys none(nullptr, 0);  // [1] is not ["1"]
+         DiffItems(oldItems, none, flags, added);
+         DiffItems(none, newItems, flags, added);
+         return;
+      }
+      std::vector<Match> matches = MatchItems(oldItems, newItems, flags);
+      std::sort(matches.begin(), matches.end(),
+                [](const Match& a, const Match& b) { return a.oldIndex < b.oldIndex; });
+      for (Match& match : matches) {
+         const bool isNew = match.oldIndex == NONE;
+         PathScope scope(_path,
+                         isNew ? newItems.GetPathPart(match.newIndex) : oldItems.GetPathPart(match.oldIndex));
+         if (isNew)
+            match.added.push_back(_path);
+         else if (match.newIndex != NONE)
+            Diff(oldItems.GetItem(match.oldIndex), newItems.GetItem(match.newIndex), flags, match.added);
+         else if (!_isInNewObject)
+            _diffSet.deleted.push_back(_path);
+      }
+      std::sort(matches.begin(), matches.end(),
+                [](const Match& a, const Match& b) { return a.newIndex < b.newIndex; });
+      for (Match& match : matches)
+         std::move(match.added.begin(), match.added.end(), std::back_inserter(added));
+   }
+
+   // An object that stands where none of its type stood is one change; but the items that came with it are
+   // added. `oldObject` may be null.
+   void FindAdditions(DataObject* oldObject, DataObject* newObject, std::vector<PropertyPath>& added) {
+      const bool wasInNewObject = std::exchange(_isInNewObject, true);
       for (DataProperty* property : newObject->_GetDataType()->GetProperties()) {
          if (IsPrimitiveKind(property->GetType()->GetKind()))
             continue;
@@ -180,11 +179,13 @@ private:
          Lumarin::Ref<Any> oldValue;
          if (oldProperty != nullptr && !IsPrimitiveKind(oldProperty->GetType()->GetKind()))
             oldValue = GetReferredValue(oldProperty, oldObject);
-         FindAdditions(oldValue, GetReferredValue(property, newObject), GetFieldFlags(property));
+         Diff(oldValue, GetReferredValue(property, newObject), GetFieldFlags(property), added);
       }
+      _isInNewObject = wasInNewObject;
    }
 
-   std::string _path;  // of the values under comparison
+   std::string _path;            // of the values under comparison
+   bool _isInNewObject = false;  // then only additions count
    const bool _wantsReadableKeys;
    PropertyDiffSet& _diffSet;
 };
@@ -193,9 +194,9 @@ private:
 
 void DiffByWalk(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
                 bool wantsReadableKeys, PropertyDiffSet& diffSet) {
-   DiffWalk walk(prefix, wantsReadableKeys, diffSet);
-   walk.FindChanges(oldValue, newValue, flags);
-   walk.FindAdditions(oldValue, newValue, flags);
+   std::vector<PropertyPath> added;
+   DiffWalk(prefix, wantsReadableKeys, diffSet).Diff(oldValue, newValue, flags, added);
+   std::move(added.begin(), added.end(), std::back_inserter(diffSet.added));
 }
 
 }  // namespace Tavor

@@ -11,13 +11,6 @@ namespace {
 
 const char* const SOURCE = "lib/tavor/differ";
 
-bool AreTagsEqual(EnumType* type, Any* a, Any* b) {
-   Lumarin::Ref<Array<std::string>> tagsA, tagsB;
-   type->EnumArrayToStringArray(a, tagsA);
-   type->EnumArrayToStringArray(b, tagsB);
-   return tagsA->_IsEqual(tagsB, false);
-}
-
 }  // namespace
 
 Lumarin::Ref<Any> GetReferredValue(DataProperty* property, DataObject* object) {
@@ -36,10 +29,6 @@ bool Differ::DiffAnyObjects(Any* a, Any* b, bool byKey) const {
       return false;
    Type* type = a->_GetType();
    switch (type->GetKind()) {
-      case Type::KIND_ENUM: {
-         EnumType* enumType = Lumarin::NarrowToType<EnumType>(type);
-         return enumType->EnumToString(a) == enumType->EnumToString(b);
-      }
       case Type::KIND_DATA_OBJECT:
       case Type::KIND_FAULT:
          return byKey ? GetKey(a) == GetKey(b)
@@ -52,6 +41,8 @@ bool Differ::DiffAnyObjects(Any* a, Any* b, bool byKey) const {
 }
 
 bool Differ::DiffDataObjects(DataObject* a, DataObject* b) const {
+   if (_asksValues && a->_IsEqual(b, false))
+      return true;
    for (DataProperty* property : a->_GetDataType()->GetProperties())
       if (!DiffProperty(property, a, b))
          return false;
@@ -83,8 +74,6 @@ bool Differ::DiffProperty(DataProperty* property, DataObject* a, DataObject* b) 
 
 bool Differ::DiffArrayObjects(Type* itemType, Any* a, Any* b, bool byKey) const {
    Type::Kind kind = itemType->GetKind();
-   if (kind == Type::KIND_ENUM)
-      return AreTagsEqual(Lumarin::NarrowToType<EnumType>(itemType), a, b);
    if (IsPrimitiveKind(kind))
       return a->_IsEqual(b, _partial);
    if (kind == Type::KIND_ARRAY)

@@ -5,6 +5,10 @@
 // Each operation answers true when there is no difference and stops at the first one. The first value is the
 // old one: with `partial`, optional properties that the second leaves unset don't count. With `byKey`, data
 // objects are compared by their keys alone, as links are.
+//
+// The walk copies every text that it reads. A data object's own comparison is several times as fast, and
+// stricter (about the message of a fault, the type of a link): with `asksValues`, what that finds equal is
+// not walked. In partial comparisons it is the laxer one, and never asked.
 
 #include <string>
 
@@ -18,7 +22,8 @@ Lumarin::Ref<Any> GetReferredValue(DataProperty* property, DataObject* object);
 
 class Differ {
 public:
-   explicit Differ(bool partial) : _partial(partial) {}
+   explicit Differ(bool partial, bool asksValues = true)
+      : _partial(partial), _asksValues(asksValues && !partial) {}
 
    bool DiffAnyObjects(Any* a, Any* b, bool byKey) const;
    // One property of two objects of the same type.
@@ -34,6 +39,7 @@ private:
    bool DiffArrayObjects(Type* itemType, Any* a, Any* b, bool byKey) const;
 
    const bool _partial;
+   const bool _asksValues;
 };
 
 }  // namespace Tavor

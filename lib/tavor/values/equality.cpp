@@ -32,7 +32,7 @@ bool AreEqualAnysPartial(const Any* a, const Any* b, bool partial) {
       return Differ(partial).DiffAnyObjects(first, second, false);
    bool isEqual = AreEqualAnysInt(first, second, 0, partial);
    if (switches.validatesResults) {
-      bool isEqualByWalk = Differ(partial).DiffAnyObjects(first, second, false);
+      bool isEqualByWalk = Differ(partial, false).DiffAnyObjects(first, second, false);
       if (isEqualByWalk != isEqual)
          LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Error,
                      "DiffAnys returns different results: was %1, now %2\noldObj: \n%3\nnewObj: \n%4",
