@@ -4,6 +4,7 @@
 #include <lumarin/exception.h>
 
 #include <links.h>
+#include <tavor/debugSerialize.h>
 #include <tavor/link.h>
 #include <tavor/managedType.h>
 #include "support/storedText.h"
@@ -75,6 +76,13 @@ TEST(Links, LinkableObjectsNeedKeysOfTheirOwn) {
          "Duplicate key 'y' in linkable net.Stranger referenced by field strangers (wsdl name strangers)",
          "Unset key in linkable net.Label referenced by field labels (wsdl name labels)",
          "Empty key in linkable net.Label referenced by field labels (wsdl name labels)"));
+}
+
+TEST(Links, OneObjectInTwoPlacesIsNoDuplicate) {
+   Ref<Net::Node> root = NewNode("root");
+   root->SetNext(NewNode("a"));
+   root->SetNodes(NewDataArray(root->GetNext()));
+   EXPECT_THAT(Verify(root), IsEmpty());
 }
 
 TEST(Links, ThrowingHandlerNamesTheProblem) {
@@ -163,6 +171,19 @@ TEST(StoredLinks, SharedObjectsCannotMultiplyWithoutEnd) {
    EXPECT_THROW(ReadStored("<config>" + keys + "</config>", nullptr), Lumarin::InvalidArgumentException);
 }
 
+TEST(StoredLinks, ACircleIsRefused) {
+   Ref<Net::Rack> root = new Net::Rack(), child = new Net::Rack();
+   root->SetKey("root");
+   child->SetKey("child");
+   root->GetRacks()->Append(child);
+   child->SetParent(root);
+   EXPECT_THROW(WriteStored(root, nullptr), Lumarin::InvalidArgumentException);
+   Ref<Lumarin::StringWriter> trace;
+   Lumarin::CreateStringWriter(trace);
+   EXPECT_THROW(SerializeObjectDebug(trace, root), Lumarin::InvalidArgumentException);
+   child->SetParent(nullptr);
+}
+
 TEST(StoredLinks, WrongLinksAreRefused) {
    const std::string node = "<v k=\"v/_type\">net.Node</v><v k=\"v/key\">r</v>";
    const struct {
@@ -175,9 +196,10 @@ TEST(StoredLinks, WrongLinksAreRefused) {
       {"<v k=\"v/peer/_type\"></v><v k=\"v/peer/_key\">a</v>", ""},
       {"<v k=\"v/peer/_type\"></v><v k=\"v/peer/_key\"></v>", ""},
       {"<v k=\"v/peers/_type\">net.Node[]</v><v k=\"v/peers/_length\">1</v>",
-       "Not initialized: net.Node peers"},
-      {"<v k=\"v/next/_type\">net.Node</v>", "Not initialized: string key"},
-      {"<v k=\"v/next/_type\">net.Node</v><v k=\"v/next/key\"></v>", "Not initialized: string key"},
+       "Not initialized: net.Node peers at /v/peers/e[0]"},
+      {"<v k=\"v/next/_type\">net.Node</v>", "Not initialized: string key at /v/next/key"},
+      {"<v k=\"v/next/_type\">net.Node</v><v k=\"v/next/key\"></v>",
+       "Not initialized: string key at /v/next/key"},
       {"<v k=\"v/next/_type\">net.Node</v><v k=\"v/next/key\">a</v>"
        "<v k=\"v/next/next/_type\">net.Node</v><v k=\"v/next/next/key\">a</v>",
        "Invalid argument : linkable object inside itself: net.Node:a"},

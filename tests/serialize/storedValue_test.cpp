@@ -175,14 +175,15 @@ TEST(StoredValue, WhatDoesNotFitIsRefused) {
       {MakeText({{"_type", "no.such.Type"}}), "mismatch: no.such.Type"},
       {MakeText({{"_type", "qadel.KeyAnyValue"}, {"key", "a"}, {"value/_type", "anyType"}}),
        "mismatch: anyType"},
-      {MakeText({{"_type", "qadel.KeyAnyValue"}, {"key", "a"}}), "Not initialized: anyType "},
-      {MakeText({{"_type", "net.Hub"}, {"key", "a"}}), "Not initialized: int size"},
+      {MakeText({{"_type", "qadel.KeyAnyValue"}, {"key", "a"}}), "Not initialized: anyType at /v/value"},
+      {MakeText({{"_type", "net.Hub"}, {"key", "a"}}), "Not initialized: int size at /v/size"},
       {MakeText({{"_type", "net.Node"}, {"inner/_type", "net.Stranger"}, {"key", "a"}}),
        "mismatch: net.Stranger"},
-      {MakeText({{"_type", "store.Mood"}, {"_value", "furious"}}), "Not initialized: store.Mood "},
+      {MakeText({{"_type", "store.Mood"}, {"_value", "furious"}}),
+       "Not initialized: store.Mood at /v/_value"},
       {MakeText({{"_length", "1"}, {"_type", "store.Mood[]"}, {"e[0]", "furious"}}),
-       "Not initialized: store.Mood "},
-      {MakeText({{"_type", "int[]"}}), "Not initialized: int[] "},
+       "Not initialized: store.Mood at /v"},
+      {MakeText({{"_type", "int[]"}}), "Not initialized: int[] at /v/_length"},
       {MakeText({{"_length", "1"}, {"_type", "int[][]"}}), "mismatch: int[][]"},
       {MakeText({{"_length", "-1"}, {"_type", "int[]"}}), "Invalid argument : /v/_length"},
       {MakeText({{"_length", "2000000000"}, {"_type", "int[]"}}),
@@ -228,6 +229,65 @@ TEST(StoredValue, OldKeysStayUnlessCleared) {
    EXPECT_EQ(store.GetText(), MakeText({{"_type", "net.Node"}, {"key", "a"}}));
 }
 
+TEST(StoredValue, ASaveThatFailsChangesNothing) {
+   StoredText store;
+   store.Write(Box(1), nullptr);
+   const std::string before = store.GetText();
+   Ref<Any> lacksValue = new KeyAnyValue("a", nullptr);
+   EXPECT_THROW(store.Write(lacksValue, FindVersionByQadelName("store.version.version1")),
+                Lumarin::NotInitializedException);
+   EXPECT_EQ(store.GetText(), before);
+}
+
+// Each kind of field counts the levels in its own way, so each is tried at the end of chains around the
+// limit.
+TEST(StoredValue, TheWriterRefusesTheDepthThatTheReaderWould) {
+   const auto makeOptionals = [](auto setter, auto value) {
+      Ref<Store::Optionals> optionals = new Store::Optionals();
+      (optionals->*setter)(value);
+      return Ref<Any>(optionals);
+   };
+   Ref<Net::Node> node =
+      new Net::Node("a", {}, nullptr, nullptr, nullptr, "b", new Array<std::string>({"c"}));
+   const Ref<Any> ends[] = {
+      Box(1),
+      new Array<int>({1}),
+      new Store::Box(),
+      node,
+      new Net::Node("a", {}, node, NewDataArray(node.Get()), nullptr, {}, nullptr),
+      makeOptionals(&Store::Optionals::SetOwner, new MoRef(GetMoType<ManagedObject>(), "a")),
+      makeOptionals(&Store::Optionals::SetFault, new MethodFault())};
+   for (const Ref<Any>& end : ends)
+      for (bool isOneLevelDown : {false, true}) {
+         // An any and an array are a level each.
+         Ref<Any> value = new DynamicProperty("a", end);
+         if (isOneLevelDown)
+            value = NewDataArray(static_cast<DynamicProperty*>(value.Get()));
+         int stored = 0;
+         for (int depth = 1; depth < 101; depth++) {
+            value = NewDataArray<Any>(value);
+            if (depth < 95)
+               continue;
+            std::string text;
+            try {
+               text = WriteStored(value, nullptr);
+            } catch (const Lumarin::InvalidArgumentException&) {
+               continue;
+            }
+            stored++;
+            EXPECT_EQ(FailToRead(text), "") << end->_GetType()->GetName() << " " << depth;
+         }
+         EXPECT_THAT(stored, testing::AllOf(testing::Gt(0), testing::Lt(6))) << end->_GetType()->GetName();
+      }
+}
+
+TEST(StoredValue, TheWriterRefusesMoreNullItemsThanTheReaderTakes) {
+   Ref<DataArray<Net::Node>> nodes = new DataArray<Net::Node>(100000);
+   EXPECT_EQ(FailToRead(WriteStored(nodes, nullptr)), "");
+   nodes->Append(nullptr);
+   EXPECT_THROW(WriteStored(nodes, nullptr), Lumarin::InvalidArgumentException);
+}
+
 TEST(StoredValue, OlderVersionSeesBaseTypeAndItsFields) {
    Ref<Store::BigBox> box = new Store::BigBox();
    box->SetKey("a");
@@ -258,7 +318,7 @@ TEST(StoredValue, FilterHearsOfRequiredFieldsThatTheVersionHides) {
    // The stored version counts, not the one that the reader expects.
    StoredText(MakeText(keys, VERSION1)).Read(FindVersionByQadelName("store.version.version2"), filter);
    EXPECT_THAT(filter->names, ElementsAre("store.Ledger.pages", "store.Ledger.pages"));
-   EXPECT_EQ(FailToRead(MakeText(keys)), "Not initialized: int pages");
+   EXPECT_EQ(FailToRead(MakeText(keys)), "Not initialized: int pages at /v/e[0]/pages");
 
    filter->names.clear();
    StoredText(MakeText({{"_type", "store.Box"}, {"key", "a"}}, VERSION1)).Read(nullptr, filter);

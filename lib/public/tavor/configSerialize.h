@@ -3,6 +3,11 @@
 // Values in a configuration tree: one key for each primitive, below a root path.
 //
 // The store keeps secrets as plain text; who can read it can read them.
+//
+// A store stays readable when its description gains optional fields, arrays, tags or types, loses fields,
+// orders them anew, or makes a required field optional. A new required field needs `since` a newer version
+// than the store was written for; the filter then fills it in. Stores go by names: they don't survive a new
+// name for a type, its namespace or a tag, and a field with a new name is a new field.
 
 #include <string>
 
@@ -15,12 +20,16 @@ namespace TAVOR_PUBLIC Tavor {
 // Writes `value` below `root`, for callers of `version`. The version goes into the store too, in one place
 // for the whole view: keep one view for each value. With `clear`, what stood below `root` goes first;
 // without, keys that the new value doesn't set stay in force.
+//
+// A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was.
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version);
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              Version* version);
 
 // Reads it back. The stored version counts before the given one; `type` is not used, the store names it.
+// When nothing is stored, that is no error: `result` stays as it is, null if it was. A required value that is
+// missing, and a tag that is unknown, throw `NotInitializedException` with the path.
 void DeserializeObjectFromConfig(Lumarin::Ref<Any>& result, Type* type, Lumarin::Service::Config::View& view,
                                  const std::string& root, ResultFilter* filter, Version* version);
 

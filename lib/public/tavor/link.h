@@ -4,6 +4,11 @@
 //
 // A linkable object stands in a field marked linkable and has a text property "key". A string link is a text,
 // in a field marked so, that names such a key. The tree in which both stand is the scope.
+//
+// A field marked `link` is another thing: it holds the object that it leads to. So a copy's links still lead
+// into the original tree, and a tree with links that lead back up (a child's `parent`) is never freed,
+// whether a host made it or a server sent it. Unset such links before you let go of the tree, or make them
+// string links, which hold nothing.
 
 #include <string>
 #include <vector>
@@ -70,7 +75,7 @@ protected:
 // removes.
 class LinkResolver : public virtual Lumarin::Object {
 public:
-   // The object must have a key, and no other may have the same.
+   // The object must have a key, and no other may have the same. One object may stand in several places.
    virtual void AddLinkable(DataObject* linkable) = 0;
    virtual void RemoveLinkable(DataObject* linkable) = 0;
    // Null, if the handler returns, when no object has the key.

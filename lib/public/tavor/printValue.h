@@ -3,6 +3,8 @@
 // Values and bytes as arguments of messages:
 //
 //    LUMARIN_LOG(logger, Logger::Info, "Received %1", PrintValue(result));
+//
+// The text is that of simpleText.h to the byte, so a line that ends in a comma has a blank behind it.
 
 #include <lumarin/format.h>
 

@@ -74,6 +74,10 @@ public:
 
 // Writes a value for a version; null knows everything. With flag 1, a required array that is unset is passed
 // over instead of throwing `NotInitializedException`.
+//
+// What could not be read back throws `InvalidArgumentException`: more than 200 levels, 10,000,000 items in an
+// array, or 100,000 null items in all. A `link` is written as the object that it leads to, so links that lead
+// round in a circle end that way too.
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version, int flags);
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version);
 

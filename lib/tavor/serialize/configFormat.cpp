@@ -1,5 +1,7 @@
 #include <tavor/configSerialize.h>
 
+#include <utility>
+#include <variant>
 #include <vector>
 
 #include <lumarin/exception.h>
@@ -44,11 +46,27 @@ public:
       PushPath(root);
    }
 
+   // Puts what the writing walk has gathered into the view.
+   void Commit() {
+      for (const auto& [key, value] : _gathered)
+         std::visit(
+            [&, &key = key](const auto& stored) {
+               (_view.*Stored<std::decay_t<decltype(stored)>>::set)(key, stored);
+            },
+            value);
+   }
+
+   // The path of what the reading walk has looked at last; empty once it has ended.
+   const std::string& GetLastPlace() const { return _lastPlace; }
+
    void Begin(bool serialize, Type** type, bool& set) override {
       CheckAtRoot(serialize);
       ExchangeType(type, set);
    }
-   void End(bool serialize, Type*) override { CheckAtRoot(serialize); }
+   void End(bool serialize, Type*) override {
+      CheckAtRoot(serialize);
+      _lastPlace.clear();
+   }
 
    void BeginDataObject(Referrer* referrer, DataObjectType** type, bool& set) override {
       Push(referrer);
@@ -160,16 +178,20 @@ private:
    }
 
    void Push(Referrer* referrer) { PushPath(GetComponent(referrer)); }
-   void Pop() { _currentPath.pop_back(); }
+   void Pop() {
+      _lastPlace = std::move(_currentPath.back());
+      _currentPath.pop_back();
+   }
 
    template<class T>
    void Emit(const std::string& key, const T& value) {
-      (_view.*Stored<T>::set)(_currentPath.back() + '/' + key, value);
+      _gathered.emplace_back(_currentPath.back() + '/' + key, static_cast<typename Stored<T>::Type>(value));
    }
    template<class T>
    bool Collect(const std::string& key, T& value) {
       typename Stored<T>::Type stored = {};
-      if (!(_view.*Stored<T>::get)(_currentPath.back() + '/' + key, stored))
+      _lastPlace = _currentPath.back() + '/' + key;
+      if (!(_view.*Stored<T>::get)(_lastPlace, stored))
          return false;
       value = static_cast<T>(stored);
       return true;
@@ -217,6 +239,8 @@ private:
    const bool _serialize;
    Lumarin::Service::Config::View& _view;
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
+   std::string _lastPlace;
+   std::vector<std::pair<std::string, std::variant<bool, int, long long, double, std::string>>> _gathered;
 };
 
 }  // namespace
@@ -230,12 +254,13 @@ const char* const ValueTag = "_value";
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version) {
+   ConfigSerializeVisitor visitor(true, view, root);
+   SerializeObject(value, &visitor, version);
    if (clear)
       view.Remove(root);
    if (version != nullptr)
       view.SetString(VERSION_KEY, version->ToString());
-   ConfigSerializeVisitor visitor(true, view, root);
-   SerializeObject(value, &visitor, version);
+   visitor.Commit();
 }
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
@@ -249,7 +274,15 @@ void DeserializeObjectFromConfig(Lumarin::Ref<Any>& result, Type*, Lumarin::Serv
    std::string versionName;
    if (view.GetString(VERSION_KEY, versionName))
       version = GetVersionMap()->GetVersion(versionName);
-   DeserializeObject(result, &visitor, filter, version);
+   try {
+      DeserializeObject(result, &visitor, filter, version);
+   } catch (const Lumarin::NotInitializedException& e) {
+      if (visitor.GetLastPlace().empty())
+         throw;
+      const std::string& message = e.GetMessage();
+      throw Lumarin::NotInitializedException(message.substr(0, message.find_last_not_of(' ') + 1) + " at " +
+                                             visitor.GetLastPlace());
+   }
 }
 
 }  // namespace Tavor

@@ -60,9 +60,9 @@ public:
          _handler.EmptyKey(_scope, field->_field, object);
          return;
       }
-      auto [registered, isNew] = _linkables.emplace(key, object);
-      if (!isNew)
-         _handler.DuplicateKey(_scope, key, field->_field, object, registered->second);
+      DataObject* registered = _linkables.emplace(key, object).first->second;
+      if (registered != object)
+         _handler.DuplicateKey(_scope, key, field->_field, object, registered);
    }
 
    void StringValue(Field* field, const std::string& value) override {

@@ -3,6 +3,8 @@
 #include <atomic>
 
 #include <lumarin/app.h>
+#include <lumarin/exception.h>
+#include <lumarin/log.h>
 #include <lumarin/system.h>
 
 #include <tavor/serializeVisitor.h>
@@ -59,6 +61,8 @@ private:
    bool _isInUnsetObject = false;
 };
 
+const char* const SETTING = "tavor/useSizingVisitor";
+
 enum { NOT_READ_YET = -1, OFF = 0, ON = 1 };
 std::atomic<int> sUseSizingVisitor(NOT_READ_YET);
 
@@ -67,7 +71,12 @@ bool UsesSizingVisitor() {
       bool use = false;
       Lumarin::Ref<Lumarin::Service::Config::View> view;
       Lumarin::Service::GetApp()->GetConfig()->GetView(view);
-      view->GetBool("tavor/useSizingVisitor", use);
+      try {
+         view->GetBool(SETTING, use);
+      } catch (const Lumarin::NumberFormatException& e) {
+         LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Warning,
+                     "Ignoring setting %1: %2", SETTING, e);
+      }
       sUseSizingVisitor = use ? ON : OFF;
    }
    return sUseSizingVisitor == ON;

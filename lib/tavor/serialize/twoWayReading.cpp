@@ -1,4 +1,5 @@
-// The reading walk for visitors that work in both directions.
+// The reading walk for visitors that work in both directions. It reads what twoWayWriting.cpp wrote, and
+// counts the levels of a value as that does; storedValue_test.cpp holds the two together.
 
 #include <tavor/serializeVisitor.h>
 
@@ -14,18 +15,12 @@
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
 #include "twoWayWalk.h"
-#include "valueDepth.h"
 
 namespace Tavor {
 namespace {
 
-// Counts come from outside: no array has more items, and room is made for as many as this at once.
-const int MAX_ARRAY_LENGTH = 10000000;
+// Counts come from outside: room is made for so many items at most before they are read.
 const int MAX_RESERVE = 4096;
-
-// A short text must not become a huge value: so many items of arrays may be absent, and a value may have so
-// many parts more than were read.
-const int MAX_UNREAD_PARTS = 100000;
 
 class Deserializer {
 public:
@@ -42,7 +37,7 @@ public:
 
 private:
    void ReadValue(Referrer referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
-      ValueDepth level(_depth);
+      const ValueDepth level = _limits.Descend();
       _partsRead++;
       Type* type = GetCompatible(declaredType, _version);
       switch (Type::Kind kind = type->GetKind()) {
@@ -132,7 +127,7 @@ private:
 
    // The key comes first. One object stands for all places that have its type and key, and each adds to it.
    void ReadLinkableObject(const Referrer& place, DataObjectType* type, Lumarin::Ref<Any>& result) {
-      ValueDepth level(_depth);
+      const ValueDepth level = _limits.Descend();
       _partsRead++;
       std::string key;
       ReadRequiredPrimitive(type->GetProperty("key"), "key", key);
@@ -243,15 +238,8 @@ private:
       _visitor->BeginArray(&referrer, itemType, count);
       if (count < 0)
          throw std::length_error("array length " + std::to_string(count));
-      if (count > MAX_ARRAY_LENGTH)
-         throw Lumarin::InvalidArgumentException("array length " + std::to_string(count));
+      _limits.CheckLength(count);
       return count;
-   }
-
-   void CheckItem(bool isPresent) {
-      if (!isPresent && ++_absentItems > MAX_UNREAD_PARTS)
-         throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_UNREAD_PARTS) +
-                                                 " items of arrays are absent");
    }
 
    void ReadArray(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
@@ -278,7 +266,7 @@ private:
       for (int i = 0; i < count; i++) {
          Referrer item(i);
          T value = {};
-         CheckItem(ReadPrimitive(item, value));
+         _limits.CheckItem(ReadPrimitive(item, value));
          array->Append(value);
       }
       _visitor->EndArray(&referrer, itemType);
@@ -295,7 +283,7 @@ private:
       for (int i = 0; i < count; i++) {
          Lumarin::Ref<Any> element;
          readItem(i, element);
-         CheckItem(element != nullptr);
+         _limits.CheckItem(element != nullptr);
          array->CheckedAppend(element);
       }
       result = value;
@@ -303,7 +291,7 @@ private:
    }
 
    void ReadLinkables(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
-      ValueDepth level(_depth);
+      const ValueDepth level = _limits.Descend();
       _partsRead++;
       ReadItems(referrer, itemType, result, [&](int i, Lumarin::Ref<Any>& element) {
          Referrer item(i);
@@ -351,8 +339,8 @@ private:
    // Whoever walks the value meets a shared object in each of its places, and those within it again and
    // again. What a writer wrote has no more parts than were read; a forged text could have endlessly many.
    void CountParts(Any* value) {
-      ValueDepth level(_depth);
-      if (++_partsFound > _partsRead + MAX_UNREAD_PARTS)
+      const ValueDepth level = _limits.Descend();
+      if (++_partsFound > _partsRead + WalkLimits::MAX_UNREAD_PARTS)
          throw Lumarin::InvalidArgumentException("linkable objects in too many places");
       if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
          for (int i = 0; i < array->GetLength(); i++)
@@ -374,8 +362,7 @@ private:
    std::map<std::string, Lumarin::Ref<DataObject>> _linkables;  // by type and key
    std::set<std::string> _openLinkables;                        // those being read
    MissingFields _missingFields;
-   int _depth = 0;
-   int _absentItems = 0;
+   WalkLimits _limits;
    bool _hasSharedObjects = false;
    long long _partsRead = 0;
    long long _partsFound = 0;

@@ -13,6 +13,18 @@ const std::string& Referrer::GetName() const {
    return _name;
 }
 
+void WalkLimits::CheckLength(int length) const {
+   const int MAX_ARRAY_LENGTH = 10000000;
+   if (length > MAX_ARRAY_LENGTH)
+      throw Lumarin::InvalidArgumentException("array length " + std::to_string(length));
+}
+
+void WalkLimits::CheckItem(bool isPresent) {
+   if (!isPresent && ++_absentItems > MAX_UNREAD_PARTS)
+      throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_UNREAD_PARTS) +
+                                              " items of arrays are absent");
+}
+
 Type* GetCompatible(Type* type, Version* version) {
    if (type == nullptr)
       return nullptr;

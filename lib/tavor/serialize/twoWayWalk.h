@@ -5,8 +5,27 @@
 #include <string>
 
 #include <tavor/serializeVisitor.h>
+#include "valueDepth.h"
 
 namespace Tavor {
+
+// What a stored value must keep to. Reading holds texts from outside to it; writing refuses what could not be
+// read back, and so comes to an end where links lead round in a circle.
+class WalkLimits {
+public:
+   // A short text must not become a huge value: so many items of arrays may be absent, and a value may have
+   // so many parts more than were read.
+   static constexpr int MAX_UNREAD_PARTS = 100000;
+
+   // All three throw `InvalidArgumentException`.
+   ValueDepth Descend() { return ValueDepth(_depth); }
+   void CheckLength(int length) const;
+   void CheckItem(bool isPresent);
+
+private:
+   int _depth = 0;
+   int _absentItems = 0;
+};
 
 // For a visitor that needs more than the names of the properties: the writing walk tells it where it is.
 class PropertyObserver {

@@ -1,4 +1,5 @@
-// The writing walk for visitors that work in both directions.
+// The writing walk for visitors that work in both directions. It counts the levels of a value as its reader,
+// twoWayReading.cpp, does; storedValue_test.cpp holds the two together.
 
 #include <tavor/serializeVisitor.h>
 
@@ -26,6 +27,7 @@ public:
         _flags(flags) {}
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
+      const ValueDepth level = _limits.Descend();
       type = GetCompatible(type, _version);
       switch (Type::Kind kind = type->GetKind()) {
          case Type::KIND_ANY: WriteAny(referrer, value); break;
@@ -120,8 +122,10 @@ private:
       if (!set) {
          if (!property->IsOptional() && !(isArray && (_flags & SKIP_UNSET_ARRAYS)))
             throw Lumarin::NotInitializedException(type->GetName(), property->GetName());
-         if (isArray)
+         if (isArray) {
+            _limits.Descend();  // the reader goes there to look
             return;
+         }
       }
       if (kind == Type::KIND_ENUM) {
          WritePrimitive(referrer, set ? property->GetEnum(object) : std::string(), set);
@@ -144,9 +148,17 @@ private:
             WriteLinks(referrer,
                        Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
                        Lumarin::NarrowToType<Array<std::string>>(value));
+         else if (set && (kind == Type::KIND_FAULT || kind == Type::KIND_MANAGED_OBJECT))
+            WriteAsIfInAny(referrer, type, value);
          else
             WriteValue(referrer, type, value);
       }
+   }
+
+   // The reader takes faults and references for what an any holds, which is a level more.
+   void WriteAsIfInAny(Referrer& referrer, Type* type, Any* value) {
+      const ValueDepth level = _limits.Descend();
+      WriteValue(referrer, type, value);
    }
 
    void WriteLink(Referrer referrer, Type* type, std::string key) {
@@ -155,10 +167,15 @@ private:
       _visitor->ValueLink(&referrer, typeName, key, set);
    }
 
+   int BeginArray(Referrer& referrer, Type* itemType, int length) {
+      _limits.CheckLength(length);
+      _visitor->BeginArray(&referrer, itemType, length);
+      return length;
+   }
+
    void WriteLinks(Referrer& referrer, Type* type, Array<std::string>* keys) {
       Type* visibleType = GetCompatible(type, _version);
-      int length = keys->GetLength();
-      _visitor->BeginArray(&referrer, visibleType, length);
+      const int length = BeginArray(referrer, visibleType, keys->GetLength());
       for (int i = 0; i < length; i++)
          WriteLink(Referrer(i), visibleType, keys->GetAt(i));
       _visitor->EndArray(&referrer, type);
@@ -187,18 +204,18 @@ private:
       } else {
          Lumarin::Ref<DataArrayBase> array = Lumarin::NarrowToType<DataArrayBase>(value);
          itemType = GetCompatible(itemType, _version);
-         int length = array->GetLength();
-         _visitor->BeginArray(&referrer, itemType, length);
-         for (int i = 0; i < length; i++)
+         const int length = BeginArray(referrer, itemType, array->GetLength());
+         for (int i = 0; i < length; i++) {
+            _limits.CheckItem(array->GetAt(i) != nullptr);
             WriteValue(Referrer(i), itemType, array->GetAt(i));
+         }
          _visitor->EndArray(&referrer, itemType);
       }
    }
 
    template<class T>
    void WritePrimitiveItems(Referrer& referrer, Type* itemType, Array<T>* array) {
-      int length = array->GetLength();
-      _visitor->BeginArray(&referrer, itemType, length);
+      const int length = BeginArray(referrer, itemType, array->GetLength());
       for (int i = 0; i < length; i++) {
          Referrer item(i);
          WritePrimitive<T>(item, array->GetAt(i), true);
@@ -210,6 +227,7 @@ private:
    PropertyObserver* const _observer;  // the visitor, or null
    const Lumarin::Ref<Version> _version;
    const int _flags;
+   WalkLimits _limits;
 };
 
 }  // namespace
