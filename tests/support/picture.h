@@ -15,7 +15,7 @@
 #include <string>
 #include <vector>
 
-#include <tavor/simpleText.h>
+#include <tavor/printValue.h>
 
 #include "filterSpecs.h"
 #include "servedNetwork.h"
@@ -30,14 +30,14 @@ public:
          (*this)[path] = "->" + reference->GetId();
       else if (auto* object = dynamic_cast<Tavor::DataObject*>(value))
          AddFields(path, object);
-      else if (dynamic_cast<Tavor::Collection*>(value))
+      else if (value && HasKeys(value->_GetType()))
          ForEachItem(value, [&](Any* item) { Add(path + "[" + GetKey(item) + "]", item); });
       else if (auto* text = dynamic_cast<Tavor::Primitive<std::string>*>(value))
          (*this)[path] = text->GetValue();
       else if (auto* number = dynamic_cast<Tavor::Primitive<int>*>(value))
          (*this)[path] = std::to_string(number->GetValue());
-      else if (value)
-         (*this)[path] = Tavor::FormatObject(value, Tavor::F_ONE_LINE);
+      else if (auto* array = dynamic_cast<Tavor::Collection*>(value); value && !(array && array->IsEmpty()))
+         (*this)[path] = Lumarin::PrintFormatter::PrintToString(Tavor::PrintValue(value));
    }
 
    // The leaves at and below a path.
@@ -57,9 +57,13 @@ public:
 
    // A link reads as the key of what it refers to.
    static Ref<Any> Read(Tavor::DataField* field, Any* value) {
-      if (field->IsLink() && value)
-         return GetKeyField(Lumarin::NarrowToType<Tavor::DataObject>(value));
-      return value;
+      if (!field->IsLink() || !value)
+         return value;
+      if (auto* object = dynamic_cast<Tavor::DataObject*>(value))
+         return GetKeyField(object);
+      const Ref<Tavor::Array<std::string>> keys = new Tavor::Array<std::string>;
+      ForEachItem(value, [&](Any* item) { keys->Append(ToText(Read(field, item))); });
+      return keys;
    }
 
 private:
@@ -72,6 +76,21 @@ private:
          field->GetAny(object, value);
          Add(path + "." + field->GetName(), Read(field, value));
       }
+   }
+
+   static bool HasKeys(Tavor::Type* type) {
+      auto* array = dynamic_cast<Tavor::ArrayType*>(type);
+      if (!array)
+         return false;
+      if (auto* data = dynamic_cast<Tavor::DataObjectType*>(array->GetItemType()))
+         return data->GetProperty("key") != nullptr;
+      const Tavor::Type::Kind kind = array->GetItemType()->GetKind();
+      return kind == Tavor::Type::KIND_INT || kind == Tavor::Type::KIND_STRING ||
+             kind == Tavor::Type::KIND_MANAGED_OBJECT;
+   }
+
+   static std::string ToText(Any* value) {
+      return dynamic_cast<Tavor::Primitive<std::string>&>(*value).GetValue();
    }
 
    template<class Visit>
@@ -100,8 +119,7 @@ private:
          return std::to_string(number->GetValue());
       auto* reference = dynamic_cast<MoRef*>(item);
       std::string key = "\"";
-      for (char c :
-           reference ? reference->GetId() : dynamic_cast<Tavor::Primitive<std::string>&>(*item).GetValue())
+      for (char c : reference ? reference->GetId() : ToText(item))
          key += (c == '"' || c == '\\' ? "\\" : "") + std::string(1, c);
       return key + "\"";
    }

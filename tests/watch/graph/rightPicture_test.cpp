@@ -13,6 +13,8 @@
 
 #include <gtest/gtest.h>
 
+#include <tavor/simpleText.h>
+
 #include "hookedServer.h"
 #include "support/picture.h"
 #include "support/plainFilter.h"
