@@ -2,7 +2,6 @@
 // provider's own share of reading and watching.
 
 #include <cstdio>
-#include <ctime>
 #include <thread>
 
 #include <lumarin/system.h>
@@ -10,6 +9,7 @@
 #include <rack.h>
 #include <tavor/managedObjectImpl.h>
 #include <tavor/server.h>
+#include "compare.h"
 #include "heapCount.h"
 
 namespace {
@@ -44,34 +44,6 @@ public:
    void NotifyChange(MoRef*, bool) override {}
    void NotifyMultiChange(const boost::unordered_set<Ref<MoRef>>&) override {}
 };
-
-// Nanoseconds of this thread's processor time for one call.
-template<class Call>
-double Measure(int calls, const Call& call) {
-   const auto now = [] {
-      timespec time;
-      clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-      return time.tv_sec * 1e9 + time.tv_nsec;
-   };
-   const double start = now();
-   for (int i = 0; i < calls; i++)
-      call(i);
-   return (now() - start) / calls;
-}
-
-// Both are measured several times in turns, and the best counts.
-template<class Ours, class Theirs>
-void CompareTimes(const char* what, int calls, const Ours& ours, const char* other, const Theirs& theirs,
-                  const char* goal) {
-   double ourTime = 1e18;
-   double theirTime = 1e18;
-   for (int round = 0; round < 15; round++) {
-      ourTime = std::min(ourTime, Measure(calls, ours));
-      theirTime = std::min(theirTime, Measure(calls, theirs));
-   }
-   std::printf("%s: %.0f ns, %s %.0f: %.2f times (%s)\n", what, ourTime, other, theirTime,
-               ourTime / theirTime, goal);
-}
 
 template<class Make>
 long long MeasureBytes(const Make& make) {

@@ -77,7 +77,11 @@ public:
 private:
    void ChangeMeter(ManagedProperty* property) {
       const bool isUnset = property->IsOptional() && random.Chance(.2);
-      _meter->Set(property->GetName(), isUnset ? nullptr : _values.Make(property->GetType(), 2));
+      const Ref<Any> value = isUnset ? nullptr : _values.Make(property->GetType(), 2);
+      if (property->IsLink())
+         _meter->Assign(property->GetName(), value);  // links with an empty key can't be compared
+      else
+         _meter->Set(property->GetName(), value);
    }
 
    RandomValues _values;

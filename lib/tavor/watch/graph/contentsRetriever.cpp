@@ -53,6 +53,10 @@ bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
    return _overflowedContents.empty();
 }
 
+std::size_t ContentsRetriever::GetNodeCount() const {
+   return _graph ? _graph->GetNodeCount() : 0;
+}
+
 NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool) {
    return &_objects.emplace_back(*this, object, nodeType);
 }

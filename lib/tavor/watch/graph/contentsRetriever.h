@@ -33,7 +33,7 @@ public:
    bool GetContents(Lumarin::Ref<DataArray<ObjectContent>>& page);
 
    // How many nodes its graph holds: the measure of the memory that it takes between two pages.
-   std::size_t GetNodeCount() const { return _graph ? _graph->GetNodeCount() : 0; }
+   std::size_t GetNodeCount() const;
 
 private:
    class RetrievedObject final : public NodeHelper {

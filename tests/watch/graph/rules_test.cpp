@@ -1,0 +1,145 @@
+#include "graphFixture.h"
+
+namespace Test {
+namespace {
+
+using namespace Tavor;
+
+Version* OldVersion() {
+   return FindVersionByQadelName("network.version.version1");
+}
+
+class RulesTest : public GraphTest {
+protected:
+   static std::string GetRefusal(FilterSpec* spec) {
+      try {
+         Compile(spec, OldVersion());
+         return "accepted";
+      } catch (const MethodFault::Exception& e) {
+         if (auto* fault = dynamic_cast<Core::InvalidProperty*>(e.GetFault()))
+            return "property " + fault->GetName();
+         if (auto* fault = dynamic_cast<Fault::InvalidType*>(e.GetFault()))
+            return "type " + fault->GetArgument().Get();
+         return "argument " + dynamic_cast<Fault::InvalidArgument&>(*e.GetFault()).GetInvalidProperty().Get();
+      } catch (const Lumarin::TypeMismatchException&) {
+         return "unknown type";
+      }
+   }
+
+   Ref<ObjectSpec> FromRack(const Selections& selections = {}, bool skip = false) {
+      return From(_network.To("rack"), selections, skip);
+   }
+};
+
+TEST_F(RulesTest, RefusePathsThatDontFit) {
+   for (const char* path :
+        {"", "[", "colour", "name.length", "name.", "channels[x]", "channels[]", "channels[99999999999]",
+         "channels[\"1\"]", "members[1]", "members[\"d1]", "uplink.name", "console.speed", "power"})
+      EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {"name", path})}, {})), std::string("property ") + path);
+   for (const char* path : {"channels[-1]", "members.length", "console", "config.ports[\"a\"].peer"})
+      EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {path})}, {})), "accepted") << path;
+}
+
+TEST_F(RulesTest, RefuseEdgesThatHoldNoReferences) {
+   for (const char* path : {"", "name", "config", "config.ports", "console", "extra", "members.length"})
+      EXPECT_EQ(GetRefusal(Spec({}, {FromRack({Follow("", DEVICE, path)})})),
+                std::string("property ") + path);
+}
+
+TEST_F(RulesTest, TellTheFirstMistakeThatTheyMeet) {
+   const std::pair<Ref<FilterSpec>, const char*> cases[] = {
+      {Spec({Report("network.Port", {})}, {}), "type network.Port"},
+      {Spec({Report("network.Device[]", {})}, {}), "type network.Device[]"},
+      {Spec({Report("network.Router", {})}, {}), "unknown type"},
+      {Spec({}, {FromRack({Follow("", "string", "members")})}), "type string"},
+      {Spec({}, {FromRack({new SelectionSpec})}), "argument unlabelled SelectionSpec"},
+      {Spec({}, {FromRack({Follow("a", DEVICE, "members", {Follow("a", DEVICE, "uplink")})})}),
+       "argument duplicate TraversalSpec name"},
+      {Spec({}, {FromRack({Follow("a", DEVICE, "members")}), FromRack({Named("a")})}),
+       "argument undefined TraversalSpec name"},
+      {Spec({}, {FromRack({Follow("a", DEVICE, "members")}), FromRack({Follow("a", DEVICE, "uplink")})}),
+       "accepted"},
+      {Spec({}, {From(nullptr)}), "argument obj"},
+      // Paths and selections are read backwards, names last, and reports before roots.
+      {Spec({Report(DEVICE, {"first", "last"})}, {}), "property last"},
+      {Spec({}, {FromRack({Follow("", DEVICE, "first"), Follow("", DEVICE, "last")})}), "property last"},
+      {Spec({}, {FromRack({Follow("", DEVICE, "first"), Named("nobody")})}), "property first"},
+      {Spec({Report(DEVICE, {"report"})}, {FromRack({new SelectionSpec})}), "property report"},
+   };
+   for (const auto& [spec, refusal] : cases)
+      EXPECT_EQ(GetRefusal(spec), refusal);
+}
+
+TEST_F(RulesTest, SubtypesInheritPathsButNotAllBesideASpecOfTheirOwn) {
+   Add<Network::Switch>("rack")->Set("firmware", Text("1.0"));
+   const std::string ofDevices = "rack channels members name=RACK tags";
+   EXPECT_EQ(Retrieve(Spec({ReportAll(DEVICE)}, {FromRack()})),
+             "rack channels firmware=1.0 members name=RACK stack tags");
+   EXPECT_EQ(Retrieve(Spec({ReportAll(DEVICE), Report(SWITCH, {})}, {FromRack()})), ofDevices);
+   EXPECT_EQ(Retrieve(Spec({Report(DEVICE, {"name"}), Report(SWITCH, {"firmware"})}, {FromRack()})),
+             "rack firmware=1.0 name=RACK");
+   EXPECT_EQ(Retrieve(Spec({Report("qadel.ManagedObject", {})}, {FromRack()})), "rack");
+   EXPECT_EQ(Retrieve(Spec({Report(TASK, {})}, {FromRack()})), "");
+}
+
+TEST_F(RulesTest, AVersionSeesNeitherNewPropertiesNorEdgesInheritedAlongThem) {
+   Add("d1");
+   Add<Network::Switch>("rack")->Set("spare", _network.To("d1"));
+   const Ref<FilterSpec> all = Spec({ReportAll(DEVICE)}, {FromRack()});
+   EXPECT_EQ(Retrieve(all), "rack channels members name=RACK spare stack tags");
+   EXPECT_EQ(Retrieve(Compile(all, OldVersion())), "rack channels members name=RACK stack tags");
+
+   const Ref<FilterSpec> spares = Spec({Report(DEVICE, {})}, {FromRack({Follow("", DEVICE, "spare")})});
+   EXPECT_EQ(Retrieve(spares), "d1; rack");
+   EXPECT_EQ(Retrieve(Compile(spares, OldVersion())), "rack");
+}
+
+TEST_F(RulesTest, SkipsCountUnlessTheyAreIgnored) {
+   Add("d1");
+   Add("rack", {"d1"});
+   const Ref<FilterSpec> skipped =
+      Spec({Report(DEVICE, {})}, {FromRack({Follow("", DEVICE, "members", {}, SKIP)}, SKIP)});
+   EXPECT_TRUE(Compile(skipped)->IsAllSkipped());
+   EXPECT_EQ(Retrieve(skipped), "");
+   EXPECT_FALSE(Compile(skipped, nullptr, true)->IsAllSkipped());
+   EXPECT_EQ(Retrieve(Compile(skipped, nullptr, true)), "d1; rack");
+
+   EXPECT_TRUE(Compile(Spec({}, {}))->IsAllSkipped());
+   EXPECT_FALSE(Compile(Below("rack", {}, SKIP))->IsAllSkipped());
+   EXPECT_EQ(Retrieve(Spec({Report(DEVICE, {})}, {FromRack({}, SKIP), FromRack(), FromRack({}, SKIP)})),
+             "rack");
+}
+
+TEST_F(RulesTest, MergeTraversalsThatBehaveAlike) {
+   Add("d1")->Set("uplink", _network.To("u1"));
+   Add("d2")->Set("uplink", _network.To("u2"));
+   for (const char* id : {"u1", "u2"})
+      Add(id);
+   Add("rack", {"d1"});
+   Add("shelf", {"d2"});
+   const auto from = [&](const char* root, bool skip) {
+      return From(_network.To(root),
+                  {Follow("", DEVICE, "members", {Follow("", DEVICE, "uplink", {}, skip)})}, SKIP);
+   };
+   const Ref<Rules> alike = Compile(Spec({Report(DEVICE, {})}, {from("rack", false), from("shelf", false)}));
+   EXPECT_EQ(alike->GetEdgeTypeCount(), 2u);
+   EXPECT_EQ(Retrieve(alike), "d1; d2; u1; u2");
+
+   const Ref<Rules> unlike = Compile(Spec({Report(DEVICE, {})}, {from("rack", false), from("shelf", SKIP)}));
+   EXPECT_EQ(unlike->GetEdgeTypeCount(), 4u);
+   EXPECT_EQ(Retrieve(unlike), "d1; d2; u1");
+}
+
+// With a search for each traversal, or a look at each edge set for each activation, this would take minutes.
+TEST_F(RulesTest, ALongRingOfTraversalsIsCompiledAndFollowed) {
+   const int count = 30000;
+   Selections ring;
+   for (int i = 0; i < count; i++)
+      ring.push_back(Follow(std::to_string(i), DEVICE, "members", {Named(std::to_string((i + 1) % count))}));
+   Add("rack", {"rack"});
+   const Ref<SelectionSpec> unreached = Follow("", TASK, "target", ring);
+   EXPECT_EQ(Retrieve(Spec({Report(DEVICE, {})}, {FromRack({unreached, Named("0")}, SKIP)})), "rack");
+}
+
+}  // namespace
+}  // namespace Test
