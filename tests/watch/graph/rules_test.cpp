@@ -29,6 +29,15 @@ protected:
    Ref<ObjectSpec> FromRack(const Selections& selections = {}, bool skip = false) {
       return From(_network.To("rack"), selections, skip);
    }
+
+   // Each traversal names the next, and the root the first.
+   Ref<FilterSpec> MakeRing(int count) {
+      Selections ring;
+      for (int i = 0; i < count; i++)
+         ring.push_back(
+            Follow(std::to_string(i), DEVICE, "members", {Named(std::to_string((i + 1) % count))}));
+      return Spec({Report(DEVICE, {})}, {FromRack({Follow("", TASK, "target", ring), Named("0")}, SKIP)});
+   }
 };
 
 TEST_F(RulesTest, RefusePathsThatDontFit) {
@@ -38,6 +47,15 @@ TEST_F(RulesTest, RefusePathsThatDontFit) {
       EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {"name", path})}, {})), std::string("property ") + path);
    for (const char* path : {"channels[-1]", "members.length", "console", "config.ports[\"a\"].peer"})
       EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {path})}, {})), "accepted") << path;
+}
+
+TEST_F(RulesTest, RefusePathsThatAreDeeperThanAnyValue) {
+   std::string path = "config";
+   for (int depth = 1; depth < 400; depth++)
+      path += ".fallback";
+   EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {path})}, {})), "accepted");
+   path += ".fallback";
+   EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {path})}, {})), "property " + path);
 }
 
 TEST_F(RulesTest, RefuseEdgesThatHoldNoReferences) {
@@ -119,7 +137,7 @@ TEST_F(RulesTest, MergeTraversalsThatBehaveAlike) {
    Add("shelf", {"d2"});
    const auto from = [&](const char* root, bool skip) {
       return From(_network.To(root),
-                  {Follow("", DEVICE, "members", {Follow("", DEVICE, "uplink", {}, skip)})}, SKIP);
+                  {Follow(root, DEVICE, "members", {Follow("", DEVICE, "uplink", {}, skip)})}, SKIP);
    };
    const Ref<Rules> alike = Compile(Spec({Report(DEVICE, {})}, {from("rack", false), from("shelf", false)}));
    EXPECT_EQ(alike->GetEdgeTypeCount(), 2u);
@@ -130,15 +148,34 @@ TEST_F(RulesTest, MergeTraversalsThatBehaveAlike) {
    EXPECT_EQ(Retrieve(unlike), "d1; d2; u1");
 }
 
+TEST_F(RulesTest, RootsWithTheSameSelectionsShareEvenACycle) {
+   Lumarin::RefVector<ObjectSpec> roots;
+   for (const std::string id : {"1", "2", "3"}) {
+      Add("d" + id);
+      Add("rack" + id, {"d" + id});
+      const Ref<SelectionSpec> up = Follow("up", DEVICE, "uplink", {Named("down")});
+      roots.push_back(
+         From(_network.To("rack" + id), {Follow("down", DEVICE, "members", {up}, id == "3")}, SKIP));
+   }
+   const Ref<Rules> rules = Compile(Spec({Report(DEVICE, {})}, roots));
+   EXPECT_EQ(rules->GetEdgeTypeCount(), 4u);
+   EXPECT_EQ(Retrieve(rules), "d1; d2");
+}
+
 // With a search for each traversal, or a look at each edge set for each activation, this would take minutes.
 TEST_F(RulesTest, ALongRingOfTraversalsIsCompiledAndFollowed) {
-   const int count = 30000;
-   Selections ring;
-   for (int i = 0; i < count; i++)
-      ring.push_back(Follow(std::to_string(i), DEVICE, "members", {Named(std::to_string((i + 1) % count))}));
    Add("rack", {"rack"});
-   const Ref<SelectionSpec> unreached = Follow("", TASK, "target", ring);
-   EXPECT_EQ(Retrieve(Spec({Report(DEVICE, {})}, {FromRack({unreached, Named("0")}, SKIP)})), "rack");
+   EXPECT_EQ(Retrieve(MakeRing(30000)), "rack");
+}
+
+TEST_F(RulesTest, VeryManyTraversalsTimesManyObjectsAreRefused) {
+   std::vector<std::string> members;
+   for (int i = 0; i < 500; i++)
+      members.push_back(std::to_string(i));
+   Add("rack", members);
+   EXPECT_THROW(Retrieve(MakeRing(5000)), Fault::InvalidArgument::Exception);
+   EXPECT_THROW(PlainFilter(_server, Compile(MakeRing(5000))).Compute(0, 1),
+                Fault::InvalidArgument::Exception);
 }
 
 }  // namespace

@@ -14,6 +14,9 @@ namespace {
 
 // So many edge sets, edges or edge types weigh about as much as a node with its helper.
 const std::size_t PARTS_PER_NODE = 8;
+// A type with more edge types than this is lavish.
+const std::size_t MAX_PLAIN_EDGE_TYPES = 64;
+const std::size_t MAX_LAVISH_PARTS = 2000000;
 
 template<class T>
 T TakeFront(std::deque<T>& queue) {
@@ -34,11 +37,11 @@ void LockUpdateStatus(Node& node) {
 // Other values do come: a response filter may have replaced it, or the path ended early at an unset array.
 template<class Visit>
 void VisitReferences(Any* value, const Visit& visit) {
-   if (const auto* array = dynamic_cast<DataArray<MoRef>*>(value)) {
+   if (const auto* array = Lumarin::NarrowOrNull<DataArray<MoRef>>(value)) {
       for (int i = 0; i < array->GetLength(); i++)
          if (MoRef* item = array->GetAt(i))
             visit(item);
-   } else if (MoRef* reference = dynamic_cast<MoRef*>(value)) {
+   } else if (MoRef* reference = Lumarin::NarrowOrNull<MoRef>(value)) {
       visit(reference);
    }
 }
@@ -73,12 +76,20 @@ std::size_t Graph::GetNodeCount() const {
    return std::max(_nodes.GetSize(), (_partCount + _rules->GetEdgeTypeCount()) / PARTS_PER_NODE);
 }
 
+// Before they are made; negative for those that go.
+void Graph::CountParts(const NodeType& nodeType, std::ptrdiff_t count) {
+   _partCount += count;
+   if (nodeType.GetEdgeTypes().size() > MAX_PLAIN_EDGE_TYPES &&
+       (_lavishPartCount += count) > MAX_LAVISH_PARTS)
+      ThrowInvalidArgument("too many TraversalSpecs for so many objects");
+}
+
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
+   CountParts(nodeType, nodeType.GetEdgeTypes().size());
    NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
    Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
       node.Set(Node::F_FIXED_VIEW);
-   _partCount += nodeType.GetEdgeTypes().size();
    return node;
 }
 
@@ -207,8 +218,8 @@ Node* Graph::GetOrCreateTarget(MoRef* object) {
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
-   new Edge(set, target);
-   _partCount++;
+   CountParts(set.node->type, 1);
+   new Edge(set, target);  // the set owns it
    if (set.activation > 0)
       _activationIncreases.push_back({&target, set.GetEdgeType(), set.isFinal != 0});
 }
@@ -217,9 +228,9 @@ void Graph::RemoveEdge(Edge* edge) {
    Node& target = edge->to;
    if (edge->from.activation > 0)
       _activationDecreases.push_back({&target, edge->from.GetEdgeType()});
+   CountParts(edge->from.node->type, -1);
    edge->Unlink();
    delete edge;
-   _partCount--;
    if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
       _refChecks.push_back(&target);
 }
@@ -252,12 +263,12 @@ void Graph::SetEdges(EdgeSet& set, Any* value) {
 
 // The key of an item is the id of the object that it refers to.
 void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
-   const Collection* unsetArray = dynamic_cast<Collection*>(value);  // where the path ended
+   const Collection* unsetArray = Lumarin::NarrowOrNull<Collection>(value);  // where the path ended
    if (!value || (unsetArray && unsetArray->IsEmpty())) {
       const Node* target = _nodes.Find(itemPath.GetStringKey(itemPath.LastPos()));
       if (Edge* edge = target ? set.FindEdgeTo(*target) : nullptr)
          RemoveEdge(edge);
-   } else if (MoRef* object = dynamic_cast<MoRef*>(value)) {
+   } else if (MoRef* object = Lumarin::NarrowOrNull<MoRef>(value)) {
       Node* target = GetOrCreateTarget(object);
       if (target && !set.FindEdgeTo(*target))
          AddEdge(set, *target);
@@ -304,7 +315,7 @@ void Graph::RemoveUnreferencedNodes() {
       if (node.firstIncoming || node.HasAny(Node::F_ROOT))
          continue;
       node.helper.Release();
-      _partCount -= node.type.GetEdgeTypes().size();
+      CountParts(node.type, -node.GetEdgeSets().size());
       _nodes.Erase(node);
    }
 }

@@ -10,6 +10,10 @@
 // at most one object. A *pass* is the steps until there is nothing left to do. Within a pass activation only
 // grows; what is lost is taken away at its end, so that an object which merely moves is never seen to leave.
 //
+// Each object has an edge set for each traversal that starts at its type, and both numbers are the client's
+// to choose. Where a type has more traversals than any real filter, their product has a limit: beyond it the
+// InvalidArgument fault is thrown.
+//
 // It takes no lock: one thread uses it at a time. After an exception it can only be destroyed.
 
 #include <cstddef>
@@ -100,6 +104,7 @@ private:
       const EdgeType* edgeType;
    };
 
+   void CountParts(const NodeType& nodeType, std::ptrdiff_t count);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ActivateRoot(MoRef* object, bool isReported);
    void ScheduleUpdate(Node& node);
@@ -128,7 +133,8 @@ private:
    const Lumarin::Ref<Rules> _rules;
    NodeHelperFactory& _factory;
    IdSet<Node> _nodes;
-   std::size_t _partCount = 0;  // edge sets and edges
+   std::size_t _partCount = 0;        // edge sets and edges
+   std::size_t _lavishPartCount = 0;  // those of nodes whose type has very many edge types
 
    std::deque<ActivationIncrease> _activationIncreases;
    std::deque<Node*> _updateQueue;

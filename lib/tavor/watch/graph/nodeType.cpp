@@ -2,16 +2,22 @@
 
 #include <algorithm>
 
-#include <boost/algorithm/string/predicate.hpp>
-
+#include "tavor/serialize/valueDepth.h"
+#include "tavor/values/pathParts.h"
+#include "tavor/watch/pathsBelow.h"
 #include "tavor/watch/valueAtPath.h"
 
 namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
 
-[[noreturn]] void Refuse(const PropertyPath& path) {
-   throw Core::InvalidProperty::Exception(new Core::InvalidProperty(path));
+// Through a type that contains itself, a path can be as long as a request, and each look at those above it
+// costs its length. No value that a client can read is that deep; a level may be a field and a key.
+bool IsTooDeep(const PropertyPath& path) {
+   int depth = 0;
+   for (unsigned pos = 0; pos != PropertyPath::NO_POS; pos = path.NextPos(pos))
+      depth++;
+   return depth > 2 * MAX_VALUE_DEPTH;
 }
 
 bool HoldsReferences(Type* type) {
@@ -27,7 +33,7 @@ bool HasLowerActivator(const NodeType::Activation& a, const NodeType::Activation
 }  // namespace
 
 bool EndsInStringKey(const PropertyPath& path) {
-   return boost::ends_with(path, "\"]");
+   return path.size() > 2 && path.back() == ']' && path[path.size() - 2] == '"';
 }
 
 NodeType::Activations NodeType::GetActivationsBy(const EdgeType* edgeType) const {
@@ -57,12 +63,12 @@ bool NodeType::IsEdgeOnly(const PropertyPath& path, bool keyedElement) const {
 }
 
 void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
-   if (path.empty())
-      Refuse(path);
+   if (path.empty() || IsTooDeep(path))
+      RefusePath(path);
    bool isLink = false;  // a link reads as a text
    Type* type = GetTypeAtPropertyPath(_type->GetProperty(path.GetIdentifier(0)), path, _version, isLink);
    if (!type || (isEdge && (isLink || !HoldsReferences(type))))
-      Refuse(path);
+      RefusePath(path);
    _pathFlags[path] |= isEdge ? F_PATH_EDGE : F_PATH_REPORTED;
 }
 
@@ -80,16 +86,6 @@ void NodeType::SetIsAll() {
 bool NodeType::IsVisible(const PropertyPath& path) const {
    ManagedProperty* property = _type->GetProperty(path.GetIdentifier(0));
    return property && (!_version || property->IsVisible(_version));
-}
-
-// Not simply the next path in order: "port2" stands between "port.name" and "port[1]".
-bool NodeType::HasPathBelow(const PropertyPath& path) const {
-   for (const char* separator : {".", "["}) {
-      const auto next = _pathFlags.lower_bound(path + separator);
-      if (next != _pathFlags.end() && next->first.IsPrefix(path))
-         return true;
-   }
-   return false;
 }
 
 void NodeType::Resolve(const NodeType* parent) {
@@ -124,16 +120,18 @@ void NodeType::Inherit(const NodeType& parent) {
 
 void NodeType::Summarize() {
    for (const auto& [path, flags] : _pathFlags) {
-      _propertySet.insert(_propertySet.end(), path);
+      _propertySet.insert(path);
       if (flags & F_PATH_REPORTED)
          _flags |= F_REPORTED_PATHS;
       if (flags & F_PATH_EDGE)
          _flags |= F_EDGE_PATHS;
       if (flags == F_PATH_EDGE)
          _flags |= F_EDGE_ONLY_PATHS;
-      if (HasPathBelow(path))
-         _flags |= F_NESTED_PATHS;
    }
+   for (const PropertyPath& path : _propertySet)
+      for (const auto& [first, end] : FindBelow(_propertySet, path))
+         if (first != end)
+            _flags |= F_NESTED_PATHS;
    if (Has(F_REPORTED_TYPE) || Has(F_EDGE_PATHS))
       _flags |= F_RELEVANT;
 }

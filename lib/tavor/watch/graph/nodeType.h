@@ -5,11 +5,12 @@
 //
 // Once it is resolved it never changes, so journals may keep a pointer to its property set.
 
-#include <map>
+#include <string>
 #include <utility>
 #include <vector>
 
 #include <boost/range/iterator_range_core.hpp>
+#include <boost/unordered/unordered_flat_map.hpp>
 
 #include <tavor/managedType.h>
 #include <tavor/propertyProvider.h>
@@ -68,14 +69,13 @@ private:
    int GetPathFlags(const PropertyPath& path) const;
    int GetArrayFlags(const PropertyPath& itemPath) const;
    bool IsVisible(const PropertyPath& path) const;
-   bool HasPathBelow(const PropertyPath& path) const;
    void Inherit(const NodeType& parent);
    void Summarize();
 
    ManagedObjectType* const _type;
    Version* const _version;  // held by the rules
    unsigned _flags = 0;
-   std::map<PropertyPath, int> _pathFlags;
+   boost::unordered_flat_map<PropertyPath, int, std::hash<std::string>> _pathFlags;
    PropertySet _propertySet;
    std::vector<const EdgeType*> _edgeTypes;
    std::vector<Activation> _activations;  // sorted

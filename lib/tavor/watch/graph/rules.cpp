@@ -6,11 +6,11 @@
 
 #include <boost/unordered/unordered_flat_map.hpp>
 
+#include <tavor/diff.h>
+
 namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
-
-typedef Core::PropertyCollector::SelectionSpec SelectionSpec;
 
 bool IsTrue(const Lumarin::Optional<bool>& flag) {
    return flag.IsSet() && flag.Get();
@@ -32,11 +32,7 @@ Rules::Rules(Version* version, DataArray<FilterSpec>* specs, bool ignoreSkip)
       const FilterSpec& spec = Require(specs->GetAt(i), "specSet");
       for (int k = 0; k < spec.GetPropSet()->GetLength(); k++)
          AddPropertySpec(Require(spec.GetPropSet()->GetAt(k), "propSet"));
-      for (int k = 0; k < spec.GetObjectSet()->GetLength(); k++) {
-         const ObjectSpec& objectSpec = Require(spec.GetObjectSet()->GetAt(k), "objectSet");
-         AddRoot(objectSpec);
-         CreateEdgeTypes(objectSpec);
-      }
+      AddObjectSpecs(*spec.GetObjectSet());
    }
    EdgeType::Complete(_edgeTypes);
    for (const auto& edgeType : _edgeTypes)
@@ -80,6 +76,20 @@ void Rules::AddPropertySpec(const PropertySpec& spec) {
       nodeType.AddPropertyPath(spec.GetPathSet()->GetAt(i), false);
 }
 
+// Clients often give many roots the same selections. These share their edge types, which could not be merged
+// later if they form a cycle.
+void Rules::AddObjectSpecs(const DataArray<ObjectSpec>& specs) {
+   std::vector<EdgeType*> topmost;
+   for (int i = 0; i < specs.GetLength(); i++) {
+      const ObjectSpec& spec = Require(specs.GetAt(i), "objectSet");
+      AddRoot(spec);
+      if (i == 0 || !AreEqualAnys(spec.GetSelectSet(), specs.GetAt(i - 1)->GetSelectSet()))
+         topmost = CreateEdgeTypes(spec.GetSelectSet());
+      for (EdgeType* edgeType : topmost)
+         edgeType->AddActivatingMoRefIfApplicable(spec.GetObj());
+   }
+}
+
 void Rules::AddRoot(const ObjectSpec& spec) {
    const std::string& id = Require(spec.GetObj(), "obj").GetId();
    Root& root = _roots.try_emplace(id, Root{spec.GetObj(), false}).first->second;
@@ -87,24 +97,26 @@ void Rules::AddRoot(const ObjectSpec& spec) {
       root.isReported = true;
 }
 
-// Names count within one object spec, and may be used before they are defined. A null parent is the root.
-void Rules::CreateEdgeTypes(const ObjectSpec& spec) {
+// Gives those that the root activates, which has a null parent here. Names count within one object spec, and
+// may be used before they are defined.
+std::vector<EdgeType*> Rules::CreateEdgeTypes(DataArray<SelectionSpec>* selectSet) {
+   std::vector<EdgeType*> topmost;
    const auto activate = [&](EdgeType* parent, EdgeType* edgeType) {
       if (parent)
          edgeType->AddActivator(parent);
       else
-         edgeType->AddActivatingMoRefIfApplicable(spec.GetObj());
+         topmost.push_back(edgeType);
    };
    boost::unordered_flat_map<std::string_view, EdgeType*> named;
    std::vector<std::pair<EdgeType*, std::string_view>> references;
-   std::vector<std::pair<EdgeType*, DataArray<SelectionSpec>*>> waiting = {{nullptr, spec.GetSelectSet()}};
+   std::vector<std::pair<EdgeType*, DataArray<SelectionSpec>*>> waiting = {{nullptr, selectSet}};
    while (!waiting.empty()) {
       const auto [parent, selections] = waiting.back();
       waiting.pop_back();
       for (int i = selections->GetLength() - 1; i >= 0; i--) {
          const SelectionSpec& selection = Require(selections->GetAt(i), "selectSet");
          const Lumarin::Optional<std::string>& name = selection.GetName();
-         if (const TraversalSpec* traversal = dynamic_cast<const TraversalSpec*>(&selection)) {
+         if (const TraversalSpec* traversal = Lumarin::NarrowOrNull<const TraversalSpec>(&selection)) {
             EdgeType* edgeType = CreateEdgeType(*traversal);
             activate(parent, edgeType);
             if (name.IsSet() && !named.emplace(name.Get(), edgeType).second)
@@ -123,6 +135,7 @@ void Rules::CreateEdgeTypes(const ObjectSpec& spec) {
          ThrowInvalidArgument("undefined TraversalSpec name");
       activate(parent, found->second);
    }
+   return topmost;
 }
 
 EdgeType* Rules::CreateEdgeType(const TraversalSpec& spec) {

@@ -8,6 +8,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 #include <lumarin/object.h>
 
@@ -51,6 +52,7 @@ public:
 private:
    typedef Core::PropertyCollector::ObjectSpec ObjectSpec;
    typedef Core::PropertyCollector::PropertySpec PropertySpec;
+   typedef Core::PropertyCollector::SelectionSpec SelectionSpec;
    typedef Core::PropertyCollector::TraversalSpec TraversalSpec;
 
    struct Root {
@@ -62,8 +64,9 @@ private:
    NodeType& GetUnresolvedNodeType(const TypeName& name);
    bool NoteSkip(const Lumarin::Optional<bool>& skip);
    void AddPropertySpec(const PropertySpec& spec);
+   void AddObjectSpecs(const DataArray<ObjectSpec>& specs);
    void AddRoot(const ObjectSpec& spec);
-   void CreateEdgeTypes(const ObjectSpec& spec);
+   std::vector<EdgeType*> CreateEdgeTypes(DataArray<SelectionSpec>* selectSet);
    EdgeType* CreateEdgeType(const TraversalSpec& spec);
 
    const Lumarin::Ref<Version> _version;

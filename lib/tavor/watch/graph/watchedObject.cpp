@@ -29,6 +29,12 @@ struct WatchedObject::Answer {
    Ref<DataArray<MissingProperty>> missing;
 };
 
+struct WatchedObject::Reading {
+   bool isWhole;
+   Answer answer;
+   std::optional<Answer> forEdges;  // where they stand for another version than the client has
+};
+
 WatchedObject::WatchedObject(UpdateChecker& checker, MoRef* object, const NodeType& nodeType, bool isRoot)
    : _checker(checker), _object(object), _nodeType(&nodeType), _isRoot(isRoot) {}
 
@@ -117,48 +123,53 @@ WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long s
    return answer;
 }
 
-void WatchedObject::UpdateEdges(const Answer& answer, UpdateReceiver& receiver) {
-   _edgeVersion = answer.version;
-   FollowEdges(answer.changes.Get(), *_nodeType, IsPartial(), receiver);
-   FollowEdges(answer.missing.Get(), *_nodeType, IsPartial(), receiver);
-}
-
-// False when the object is not there, or fails.
-bool WatchedObject::TryToRead(bool inView, UpdateReceiver* receiver) try {
-   const Ref<PropertyProvider> provider = FindProviderAndListen();
-   if (!provider)
-      return false;
-   const long long since = NeedsValues(inView) ? GetClientVersion() : _edgeVersion;
-   const bool asksTwice = receiver && since != _edgeVersion && _nodeType->Has(NodeType::F_EDGE_PATHS);
-   if (asksTwice)
-      UpdateEdges(Ask(*provider, _edgeVersion), *receiver);
-   const Answer answer = Ask(*provider, since);
-   if (receiver && !asksTwice)
-      UpdateEdges(answer, *receiver);
-
-   if (answer.changes || answer.missing)
-      _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
-   _isWhole = since == 0;
-   // Also if nothing has changed for this client: the history may have later states, from answers to others.
-   RecordIfChanged(ToStatus(inView), answer.version);
-   return true;
-} catch (const Lumarin::Exception&) {
-   return false;
+// Nothing when the object is not there, or fails.
+std::optional<WatchedObject::Reading> WatchedObject::Read(bool needsValues, bool needsEdges) {
+   try {
+      const Ref<PropertyProvider> provider = FindProviderAndListen();
+      if (!provider)
+         return {};
+      const long long since = needsValues ? GetClientVersion() : _edgeVersion;
+      std::optional<Answer> forEdges;
+      if (needsEdges && since != _edgeVersion)
+         forEdges = Ask(*provider, _edgeVersion);
+      return Reading{since == 0, Ask(*provider, since), std::move(forEdges)};
+   } catch (const Lumarin::Exception&) {
+      return {};
+   }
 }
 
 void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
-   if (!receiver && (_isWhole || !NeedsValues(inView))) {
+   const bool needsValues = inView && _nodeType->Has(NodeType::F_REPORTED_PATHS);
+   if (!receiver && (_isWhole || !needsValues)) {
       if (_history.GetLastStatus() != VersionHistory::MISSING)
          RecordIfChanged(ToStatus(inView), _history.GetLastProviderVersion());
       return;
    }
+
    _update = nullptr;
-   if (TryToRead(inView, receiver))
+   const std::optional<Reading> reading =
+      Read(needsValues, receiver && _nodeType->Has(NodeType::F_EDGE_PATHS));
+   if (!reading) {
+      _provider = nullptr;
+      RecordIfChanged(VersionHistory::MISSING, 0);
+      if (receiver)
+         receiver->ManagedObjectDeleted();
       return;
-   _provider = nullptr;
-   RecordIfChanged(VersionHistory::MISSING, 0);
-   if (receiver)
-      receiver->ManagedObjectDeleted();
+   }
+
+   const Answer& answer = reading->answer;
+   if (answer.changes || answer.missing)
+      _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
+   _isWhole = reading->isWhole;
+   // Also if nothing has changed for this client: the history may have later states, from answers to others.
+   RecordIfChanged(ToStatus(inView), answer.version);
+   if (receiver) {
+      const Answer& edges = reading->forEdges ? *reading->forEdges : answer;
+      _edgeVersion = edges.version;
+      FollowEdges(edges.changes.Get(), *_nodeType, IsPartial(), *receiver);
+      FollowEdges(edges.missing.Get(), *_nodeType, IsPartial(), *receiver);
+   }
 }
 
 void WatchedObject::Record(VersionHistory::Status status, long long providerVersion) {

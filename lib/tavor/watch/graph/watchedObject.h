@@ -6,6 +6,8 @@
 // Two parties know the object, each as of a version of its own: the client, whose version stands in the
 // history, and the graph, which holds its edges. Mostly the two are the same, and one question serves both.
 
+#include <optional>
+
 #include <boost/intrusive/list_hook.hpp>
 
 #include <tavor/propertyProvider.h>
@@ -53,18 +55,17 @@ public:
 private:
    typedef Core::PropertyCollector::ObjectUpdate ObjectUpdate;
    struct Answer;
+   struct Reading;
 
    Lumarin::Ref<PropertyProvider> FindProvider() const;
    Lumarin::Ref<PropertyProvider> FindProviderAndListen();
    void StopListening();
 
    bool IsPartial() const;
-   bool NeedsValues(bool inView) const { return inView && _nodeType->Has(NodeType::F_REPORTED_PATHS); }
    const VersionHistory::VersionPair* GetBaseVersionPair() const;
    long long GetClientVersion() const;
    Answer Ask(PropertyProvider& provider, long long since) const;
-   void UpdateEdges(const Answer& answer, UpdateReceiver& receiver);
-   bool TryToRead(bool inView, UpdateReceiver* receiver);
+   std::optional<Reading> Read(bool needsValues, bool needsEdges);
 
    void Record(VersionHistory::Status status, long long providerVersion);
    void RecordIfChanged(VersionHistory::Status status, long long providerVersion);
