@@ -22,15 +22,6 @@ using Lumarin::Service::Logger;
 const char* const READER_SOURCE = "lib/tavor/deserializeVisitor";
 const char* const WRITER_SOURCE = "lib/tavor/serializeVisitor";
 
-const char ENVELOPE_START[] =
-   "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
-   "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
-   " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
-   " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
-   " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n";
-const char BODY_START[] = "<soapenv:Body>\n";
-const char ENVELOPE_END[] = "\n</soapenv:Body>\n</soapenv:Envelope>";
-
 void FilterMissingFields(MissingFields& missing, ResultFilter* filter) {
    if (!missing.empty() && filter != nullptr)
       filter->FilterResult(nullptr, nullptr, missing, nullptr);
@@ -39,14 +30,14 @@ void FilterMissingFields(MissingFields& missing, ResultFilter* filter) {
 }  // namespace
 
 void WriteEnvelopeStart(Lumarin::Writer* target, RequestContext* context, Version* version) {
-   WriteRaw(target, ENVELOPE_START);
+   WriteRaw(target, Lumarin::Soap::ENVELOPE_START);
    if (context != nullptr)
       SerializeRequestContextToSoap(context, version, target);
-   WriteRaw(target, BODY_START);
+   WriteRaw(target, Lumarin::Soap::BODY_START);
 }
 
 void WriteEnvelopeEnd(Lumarin::Writer* target) {
-   WriteRaw(target, ENVELOPE_END);
+   WriteRaw(target, Lumarin::Soap::ENVELOPE_END);
 }
 
 void SerializeSoapRequest(Lumarin::Writer* target, const std::string& peerName, Logger* logger, bool taskForm,

@@ -2,14 +2,19 @@
 
 #include <lumarin/http_server.h>
 
+#include "file_descriptor.h"
+#include "http_exchange.h"
+
 namespace Lumarin {
 namespace Http {
 
-// How long a connection waits, in microseconds.
-struct Patience {
-   long long stalled;    // for the next byte of a request, or for the client to take one
-   long long idle;       // for the next request
-   long long lingering;  // for the client to read the last answer and hang up
+// What the connections of a service are held to. Times are microseconds.
+struct Limits {
+   long long stalled;     // how long one waits for the next byte of a request, or for the client to take one
+   long long idle;        // for the next request
+   long long lingering;   // for the client to read the last answer and hang up
+   long long probing;     // until it asks whether a silent client is still there
+   long long unfinished;  // bytes that all unfinished requests of the process may hold
 };
 
 // One client's connection: turns bytes into requests, one after the other, and sends their answers.
@@ -17,13 +22,25 @@ struct Patience {
 // The next request is looked at only when the answer to the last one is complete and sent, so a client that
 // does not read cannot make the server pile up answers. Nothing foreign runs on the threads that move bytes,
 // nor while the connection's lock is held: handlers are started on the thread pool.
+//
+// The way from a loop to the pool takes longer than a short call. So when a client asks again as soon as it
+// has its answer, the pool thread that has answered keeps the connection for a moment and takes the next
+// request itself. The connection goes back to its loop when that request is slow to come, when its answer is
+// left to another thread or has to wait for the client, and when the handler stays on after it has answered.
 class Connection : public virtual Object {
 public:
    // Begins with the first request.
    virtual void Start() = 0;
 
-   // Closes the connection when its time is over.
+   // Closes the connection when its time is over, or its client is gone.
    virtual void CheckDeadline(long long now) = 0;
+
+   // Takes the connection from a thread that has answered before the last check, and has not come back for
+   // it.
+   virtual void CheckKeeper() = 0;
+
+   // Closes it if it has waited for a request since then.
+   virtual bool CloseIfIdleSince(long long time) = 0;
 
    // Closes it as soon as no answer is under way.
    virtual void Retire() = 0;
@@ -33,6 +50,10 @@ public:
    // Whether another request may follow, if the answer allows it. This settles the question: the answer's
    // head tells the client.
    virtual bool DecideReuse(bool allowed) = 0;
+
+   // Keeps the object while the request is under way: until TakeHeld, or until the client is gone.
+   virtual void Hold(Object* object) = 0;
+   virtual void TakeHeld(RefVector<Object>& out) = 0;
 
    virtual void Send(std::string&& head, std::string&& body) = 0;
 
@@ -51,14 +72,15 @@ class ConnectionOwner : public virtual Object {
 public:
    // Null once the service was stopped.
    virtual void GetHandler(Ref<RequestHandler>& out) = 0;
+   // Whether GetHandler would give this one. Takes no lock.
+   virtual bool HasHandler(const RequestHandler* handler) = 0;
    virtual Service::Logger* GetLogger() = 0;
-   virtual const Patience& GetPatience() = 0;
+   virtual const Limits& GetLimits() = 0;
    virtual void Forget(Connection* connection) = 0;
 };
 
-// Takes over the socket, which must not block.
-void CreateConnection(int socket, System::BindingInfo* peer, System::BindingInfo* own, ConnectionOwner* owner,
-                      Ref<Connection>& out);
+void CreateConnection(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
+                      ConnectionOwner* owner, Ref<Connection>& out);
 
 // What of a request decides how its response looks on the wire.
 struct ResponseForm {
@@ -66,7 +88,10 @@ struct ResponseForm {
    bool isOldVersion;  // HTTP/1.0: neither chunks nor connections that stay open unasked
 };
 
-void CreateResponse(Connection* connection, const ResponseForm& form, Ref<Response>& out);
+void CreateResponse(Connection* connection, const ResponseForm& form, Ref<ServerResponse>& out);
+
+// The whole answer to a request that no handler gets, such as "400 Bad Request".
+std::string ComposeRefusal(const char* status);
 
 }  // namespace Http
 }  // namespace Lumarin

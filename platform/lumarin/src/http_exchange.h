@@ -16,6 +16,10 @@ public:
    // and by its caller only.
    virtual void WhenReadable(const Functor<void>& work) = 0;
 
+   // Its reader says that it holds so many bytes more until the body has ended. When unfinished requests hold
+   // too much together, TryRead throws.
+   virtual void AddHeldBytes(long long bytes) = 0;
+
    virtual void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) = 0;
 };
 
@@ -24,8 +28,8 @@ public:
    // Completes the response with a whole body, which is taken and not copied.
    virtual void SendBody(const ResponseCode::Info& code, std::string&& body) = 0;
 
-   // Keeps the object until the response is complete.
-   virtual void HoldUntilComplete(Object* object) = 0;
+   // Keeps the object until the response is complete, or its client is gone.
+   virtual void HoldWhileUnderWay(Object* object) = 0;
 };
 
 }  // namespace Http

@@ -12,6 +12,16 @@ namespace {
 const std::size_t MOST_HEAD = 64 * 1024;
 const std::size_t USUAL_HEAD = 500;
 
+// "/path?query" of "http://host/path?query".
+std::string CutServer(beast::string_view target) {
+   const std::size_t scheme = target.starts_with('/') ? target.npos : target.find("://");
+   if (scheme == target.npos || !(beast::iequals(target.substr(0, scheme), "http") ||
+                                  beast::iequals(target.substr(0, scheme), "https")))
+      return target;
+   const std::string rest = target.substr(std::min(target.find_first_of("/?", scheme + 3), target.size()));
+   return rest[0] == '/' ? rest : "/" + rest;
+}
+
 }  // namespace
 
 RequestParser::RequestParser()
@@ -28,6 +38,15 @@ RequestParser::RequestParser()
    body_limit(boost::none);
 }
 
+void RequestParser::SkipEmptyLines(Input& input) {
+   const Text text(static_cast<const char*>(input.data().data()), input.size());
+   input.consume(std::min(text.find_first_not_of("\r\n"), text.size()));
+}
+
+std::size_t RequestParser::GetHeldBytes() const {
+   return _target.capacity() + _headerText.capacity() + _headers.capacity() * sizeof(Header);
+}
+
 RequestParser::Outcome RequestParser::ParseHead(Input& input) {
    while (!is_header_done()) {
       Error error;
@@ -40,11 +59,12 @@ RequestParser::Outcome RequestParser::ParseHead(Input& input) {
       if (error)
          return needsMore ? Outcome::NeedsMore : Outcome::Malformed;
    }
-   // A body in an unknown coding has no end that we could find, and would be taken for the next request.
    std::string coding;
-   const bool isKnown =
-      !GetHeader("Transfer-Encoding", coding) || chunked() || beast::iequals(coding, "identity");
-   return isKnown ? Outcome::Done : Outcome::Malformed;
+   if (!GetHeader("Transfer-Encoding", coding))
+      return Outcome::Done;
+   _isFramingDoubtful = IsOldVersion() || content_length();
+   // A body in an unknown coding has no end that we could find, and would be taken for the next request.
+   return chunked() || beast::iequals(coding, "identity") ? Outcome::Done : Outcome::Malformed;
 }
 
 int RequestParser::ReadBody(Input& input, char* buffer, int length) {
@@ -92,7 +112,7 @@ bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
 
 void RequestParser::on_request_impl(beast::http::verb verb, Text, Text target, int version, Error&) {
    _verb = verb;
-   _target.assign(target.data(), target.size());
+   _target = CutServer(target);
    _version = version;
 }
 

@@ -21,6 +21,9 @@ public:
 
    RequestParser();
 
+   // Some clients end a body with a line break too many.
+   static void SkipEmptyLines(Input& input);
+
    // Takes the head out of the input.
    Outcome ParseHead(Input& input);
 
@@ -32,9 +35,11 @@ public:
    bool FinishBody(Input& input);
 
    boost::beast::http::verb GetVerb() const { return _verb; }
+   // Path and query, also when the client has named the server before them.
    const std::string& GetTarget() const { return _target; }
    bool IsOldVersion() const { return _version < 11; }
-   bool WantsReuse() const { return keep_alive(); }
+   bool WantsReuse() const { return keep_alive() && !_isFramingDoubtful; }
+   std::size_t GetHeldBytes() const;
 
    // Whether the client waits for a word before it sends the body. True only once.
    bool TakeContinue() { return std::exchange(_awaitsContinue, false); }
@@ -69,6 +74,7 @@ private:
    std::size_t _headSize;
    bool _headComplete;
    bool _awaitsContinue;
+   bool _isFramingDoubtful = false;  // a proxy may have seen the body end elsewhere
 
    // Where ReadBody's caller wants the text, while it runs.
    char* _out;

@@ -1,11 +1,13 @@
 #include <charconv>
+#include <cstdio>
 #include <mutex>
 #include <vector>
 
-#include <lumarin/string_util.h>
+#include <lumarin/date_time.h>
+#include <boost/beast/core/string.hpp>
 
+#include "foreign_call.h"
 #include "http_connection.h"
-#include "http_exchange.h"
 
 namespace Lumarin {
 namespace Http {
@@ -15,8 +17,35 @@ namespace {
 const std::size_t MOST_HELD_BACK = 64 * 1024;
 
 void CheckHeaderText(const std::string& text) {
-   if (text.find_first_of(std::string("\r\n\0", 3)) != std::string::npos)
-      throw InvalidArgumentException("a header cannot hold line breaks: " + URLEncode(text));
+   for (const char c : text)
+      if (c == '\r' || c == '\n' || c == '\0')
+         throw InvalidArgumentException("a header cannot hold line breaks: " + URLEncode(text));
+}
+
+// "Date: Sun, 06 Nov 1994 08:49:37 GMT" and its line's end. A thread writes it once a second.
+const char* GetDateLine() {
+   static thread_local struct {
+      long long second = -1;
+      char line[64];
+   } last;
+   const long long now = System::GetRealTime();
+   if (now / 1000000 != last.second) {
+      const System::DateTime date = System::DateTimeFromUtc(now);
+      std::snprintf(last.line, sizeof last.line, "Date: %.3s, %02d %.3s %02d%02d %02d:%02d:%02d GMT\r\n",
+                    &"SunMonTueWedThuFriSat"[3 * date.weekday], date.day,
+                    &"JanFebMarAprMayJunJulAugSepOctNovDec"[3 * (date.month - 1)], date.century,
+                    date.yearOfCentury, date.hour, date.minute, date.second);
+      last.second = now / 1000000;
+   }
+   return last.line;
+}
+
+// The service itself says when the message was sent, how long it is and what becomes of the connection.
+bool IsOwnBusiness(const std::string& header) {
+   for (const char* own : {"Connection", "Content-Length", "Date", "Transfer-Encoding"})
+      if (boost::beast::iequals(header, own))
+         return true;
+   return false;
 }
 
 std::string ToHex(std::size_t value) {
@@ -31,8 +60,11 @@ class ResponseImpl : public virtual ServerResponse, public ObjectImpl {
 public:
    ResponseImpl(Connection* connection, const ResponseForm& form) : _connection(connection), _form(form) {}
    ~ResponseImpl() override {
+      if (_complete)
+         return;
       _sentStatus = 0;  // half an answer breaks off here, even one that began with status 500
-      CompleteWith(ResponseCode::InternalServerError, std::string());
+      ContainExceptions([this] { CompleteWith(ResponseCode::InternalServerError, std::string()); },
+                        [this](const char*) { _connection->BreakOff(true); });
    }
 
    void SetHeader(const std::string& name, const std::string& value) override;
@@ -56,7 +88,7 @@ public:
    void SendBody(const ResponseCode::Info& code, std::string&& body) override {
       CompleteWith(code, std::move(body));
    }
-   void HoldUntilComplete(Object* object) override;
+   void HoldWhileUnderWay(Object* object) override;
 
 private:
    void CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName = nullptr,
@@ -82,7 +114,6 @@ private:
    bool _headSent = false;
    int _sentStatus = 0;
    Framing _framing = Framing::Length;
-   RefVector<Object> _held;
 };
 
 void ResponseImpl::SetHeader(const std::string& name, const std::string& value) {
@@ -91,16 +122,15 @@ void ResponseImpl::SetHeader(const std::string& name, const std::string& value) 
       return;
    CheckHeaderText(name);
    CheckHeaderText(value);
-   const std::string key = StringUtil::ToLower(name);
-   if (key == "content-type") {
+   if (boost::beast::iequals(name, "Content-Type")) {
       _contentType = value;
       return;
    }
-   if (key == "connection" || key == "content-length" || key == "transfer-encoding")
-      return;  // the service itself says how long the message is and what becomes of the connection
-   if (key != "set-cookie") {
+   if (IsOwnBusiness(name))
+      return;
+   if (!boost::beast::iequals(name, "Set-Cookie")) {
       for (auto& header : _headers) {
-         if (StringUtil::ToLower(header.first) == key) {
+         if (boost::beast::iequals(header.first, name)) {
             header.second = value;
             return;
          }
@@ -123,8 +153,11 @@ void ResponseImpl::RequestAuthentication(const std::string& realm) {
 void ResponseImpl::SetContentType(const std::string& type, const std::string& charset) {
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete) {
-      CheckHeaderText(type + charset);
-      _contentType = charset.empty() ? type : type + "; charset=" + charset;
+      CheckHeaderText(type);
+      CheckHeaderText(charset);
+      _contentType = type;
+      if (!charset.empty())
+         _contentType.append("; charset=").append(charset);
    }
 }
 
@@ -141,11 +174,10 @@ void ResponseImpl::SetStatus(const ResponseCode::Info& code) {
    }
 }
 
-void ResponseImpl::HoldUntilComplete(Object* object) {
-   Ref<Object> held(object);
+void ResponseImpl::HoldWhileUnderWay(Object* object) {
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete)
-      _held.push_back(std::move(held));
+      _connection->Hold(object);
 }
 
 void ResponseImpl::Write(const char* data, int length) {
@@ -165,8 +197,8 @@ void ResponseImpl::Finish() {
    RefVector<Object> held;
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete) {
+      _connection->TakeHeld(held);
       Complete(std::string());
-      held.swap(_held);
    }
 }
 
@@ -181,8 +213,8 @@ void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& bo
    _status = code;
    if (headerName)
       _headers.emplace_back(headerName, headerValue);
+   _connection->TakeHeld(held);
    Complete(std::move(body));
-   held.swap(_held);
 }
 
 bool ResponseImpl::HasBody() const {
@@ -232,14 +264,15 @@ void ResponseImpl::SendHeldBack() {
 std::string ResponseImpl::ComposeHead(Framing framing) {
    std::string head;
    head.reserve(256);
-   const auto add = [&head](const std::string& name, const std::string& value) {
+   const auto add = [&head](std::string_view name, std::string_view value) {
       head.append(name).append(": ").append(value).append("\r\n");
    };
    head.append("HTTP/1.1 ")
       .append(std::to_string(_status.code))
       .append(" ")
       .append(_status.reason)
-      .append("\r\n");
+      .append("\r\n")
+      .append(GetDateLine());
    for (const auto& header : _headers)
       add(header.first, header.second);
    if (!_contentType.empty())
@@ -258,13 +291,19 @@ std::string ResponseImpl::ComposeHead(Framing framing) {
       add("Connection", "close");
    else if (_form.isOldVersion)
       add("Connection", "keep-alive");
-   return head += "\r\n";
+   head += "\r\n";
+   return head;
 }
 
 }  // namespace
 
-void CreateResponse(Connection* connection, const ResponseForm& form, Ref<Response>& out) {
+void CreateResponse(Connection* connection, const ResponseForm& form, Ref<ServerResponse>& out) {
    out = new ResponseImpl(connection, form);
+}
+
+std::string ComposeRefusal(const char* status) {
+   return std::string("HTTP/1.1 ") + status + "\r\n" + GetDateLine() +
+          "Content-Length: 0\r\nConnection: close\r\n\r\n";
 }
 
 }  // namespace Http

@@ -1,9 +1,11 @@
 #include <lumarin/http_server.h>
 
+#include <fcntl.h>
 #include <netdb.h>
-#include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstring>
 #include <memory>
@@ -16,8 +18,9 @@
 #include <boost/asio/steady_timer.hpp>
 
 #include "file_descriptor.h"
-#include "http_connection.h"
+#include "http_commons.h"
 #include "io_context.h"
+#include "pool_work.h"
 #include "socket_address.h"
 
 namespace Lumarin {
@@ -40,6 +43,8 @@ FileDescriptor Bind(const SocketAddress& address) {
 class ServerSocketImpl : public virtual System::ServerSocket, public ObjectImpl {
 public:
    ServerSocketImpl(const std::string& address, int port) : _name(address + ":" + std::to_string(port)) {
+      if (port < 0 || port > 65535)
+         Fail("there is no such port");
       addrinfo hints = {};
       hints.ai_family = AF_UNSPEC;
       hints.ai_socktype = SOCK_STREAM;
@@ -96,52 +101,97 @@ typedef asio::io_context::executor_type Executor;
 // How often deadlines are looked at.
 const std::chrono::seconds TICK(1);
 
-// Seconds that the host has set, or else the default, in microseconds.
-long long GetSetting(const std::string& key, int seconds) {
+const long long SECOND = 1000000;
+const long long MEGABYTE = 1024 * 1024;
+
+// With the probes that the system sends, a client that has vanished is found within three minutes.
+const long long LONGEST_PROBE_TIME = 15 * SECOND;
+
+// What the host has set, or else the default.
+long long GetSetting(Service::Logger* logger, const std::string& name, int byDefault) {
+   const std::string key = "lumarin/http/" + name;
    Ref<Service::Config::View> settings;
    Service::GetApp()->GetConfig()->GetView(settings);
-   settings->GetInt("lumarin/http/" + key, seconds);
-   return seconds * 1000000LL;
+   int value = byDefault;
+   try {
+      settings->GetInt(key, value);
+   } catch (const NumberFormatException&) {
+      value = 0;
+   }
+   if (value >= 1)
+      return value;
+   LUMARIN_LOG(logger, Service::Logger::Warning, "Invalid %1 (must be a number from 1 on), using %2", key,
+               byDefault);
+   return byDefault;
+}
+
+Limits ReadLimits(Service::Logger* logger) {
+   Limits limits;
+   limits.stalled = GetSetting(logger, "stallTimeout", 60) * SECOND;
+   limits.idle = GetSetting(logger, "idleTimeout", 20 * 60) * SECOND;
+   limits.lingering = GetSetting(logger, "lingerTimeout", 30) * SECOND;
+   limits.probing = std::min(limits.stalled, LONGEST_PROBE_TIME);
+   limits.unfinished =
+      GetSetting(logger, "maxUnfinishedMegabytes", sizeof(void*) == 4 ? 512 : 1024) * MEGABYTE;
+   return limits;
+}
+
+// Whether it is one of the last descriptors, which are left to the host. The system always gives the lowest
+// that is free.
+bool IsAmongLast(const FileDescriptor& file) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   return static_cast<rlim_t>(file.Get()) >= files.rlim_cur - std::min<rlim_t>(32, files.rlim_cur / 8);
+}
+
+// Gives the file a descriptor that has become free, so that its own is.
+void MoveDown(FileDescriptor& file) {
+   FileDescriptor lower(fcntl(file.Get(), F_DUPFD_CLOEXEC, 0));
+   if (lower.IsOpen() && lower.Get() < file.Get())
+      file = std::move(lower);
 }
 
 // Accepts connections and looks after them. It outlives its service for as long as answers are under way.
 class Server : public virtual ConnectionOwner, public ObjectImpl {
 public:
    explicit Server(Service::Logger* logger)
-      : _logger(logger),
-        _patience{GetSetting("stallTimeout", 60), GetSetting("idleTimeout", 20 * 60),
-                  GetSetting("lingerTimeout", 30)},
-        _clock(GetIoContext()) {}
+      : _logger(logger), _limits(ReadLimits(logger)), _clock(GetIoContext()) {}
 
    void SetHandler(RequestHandler* handler);
    void Start(ServerSocketImpl* socket);
    void Stop();
 
    void GetHandler(Ref<RequestHandler>& out) override;
+   bool HasHandler(const RequestHandler* handler) override { return handler == _currentHandler; }
    Service::Logger* GetLogger() override { return _logger; }
-   const Patience& GetPatience() override { return _patience; }
+   const Limits& GetLimits() override { return _limits; }
    void Forget(Connection* connection) override;
 
 private:
    typedef asio::posix::basic_stream_descriptor<Executor> Listener;
+   enum class Next { Accept, AwaitClients, Pause };
 
    // These expect the lock held.
    void AwaitClients();
    void AwaitTick();
-   void Accept(RefVector<Connection>& accepted);
 
-   // The listener is ready, the time has come. These take the lock, but never hold it while a connection
-   // takes its own: connections call back with theirs held.
+   // These take the lock, but never hold it while a connection takes its own: connections call back with
+   // theirs held.
    void OnClients(const Listener* listener);
+   Next Accept(const Listener* listener);
+   void Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer);
+   bool MakeRoom();
    void OnTick();
 
    const Ref<Service::Logger> _logger;
-   const Patience _patience;
+   const Limits _limits;
+   std::atomic<const RequestHandler*> _currentHandler{nullptr};  // _handler, for who only compares
 
    std::mutex _mutex;  // guards all that follows
    Ref<RequestHandler> _handler;
    std::shared_ptr<Listener> _listener;  // null while stopped
    bool _outOfDescriptors = false;       // accepting pauses until the next tick
+   long long _nextWarning = 0;           // of that
    RefHashMap<Connection*, Connection> _connections;
    asio::basic_waitable_timer<std::chrono::steady_clock, asio::wait_traits<std::chrono::steady_clock>,
                               Executor>
@@ -153,6 +203,7 @@ void Server::SetHandler(RequestHandler* handler) {
    Ref<RequestHandler> previous(handler);  // released after the lock
    std::lock_guard<std::mutex> lock(_mutex);
    std::swap(_handler, previous);
+   _currentHandler = handler;
 }
 
 void Server::Start(ServerSocketImpl* socket) {
@@ -171,6 +222,7 @@ void Server::Stop() {
       if (_listener) {
          _listener->close();
          _listener = nullptr;
+         _outOfDescriptors = false;
       }
       for (auto& entry : _connections)
          connections.push_back(entry.second);
@@ -198,37 +250,72 @@ void Server::AwaitClients() {
 }
 
 void Server::OnClients(const Listener* listener) {
-   RefVector<Connection> accepted;
+   Next next;
+   do {
+      next = Accept(listener);
+   } while (next == Next::Accept);
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (listener == _listener.get()) {
+      _outOfDescriptors = next == Next::Pause;
+      if (!_outOfDescriptors)
+         AwaitClients();
+   }
+   AwaitTick();
+}
+
+Server::Next Server::Accept(const Listener* listener) {
+   std::unique_lock<std::mutex> lock(_mutex);
+   if (listener != _listener.get())
+      return Next::Pause;
+   SocketAddress peer;
+   FileDescriptor socket(
+      accept4(_listener->native_handle(), peer.Get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK));
+   const int error = errno;
+   lock.unlock();
+   if (!socket.IsOpen()) {
+      if (error == EMFILE || error == ENFILE)
+         return MakeRoom() ? Next::Accept : Next::Pause;
+      return error == ENOBUFS || error == ENOMEM ? Next::Pause : Next::AwaitClients;
+   }
+   Next next = Next::Accept;
+   if (IsAmongLast(socket)) {
+      if (MakeRoom())
+         MoveDown(socket);
+      else
+         next = Next::Pause;
+   }
+   Connect(listener, std::move(socket), peer);
+   return next;
+}
+
+void Server::Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer) {
+   SocketAddress own;
+   getsockname(socket.Get(), own.Get(), &own.length);
+   Ref<Connection> connection;
+   CreateConnection(std::move(socket), peer.Describe(), own.Describe(), this, connection);
    {
       std::lock_guard<std::mutex> lock(_mutex);
       if (listener != _listener.get())
          return;
-      Accept(accepted);
-      if (!_outOfDescriptors)
-         AwaitClients();
+      _connections.emplace(connection, connection);
       AwaitTick();
    }
-   for (Connection* connection : accepted)
-      connection->Start();
+   connection->Start();
 }
 
-void Server::Accept(RefVector<Connection>& accepted) {
-   while (true) {
-      SocketAddress peer, own;
-      FileDescriptor socket(
-         accept4(_listener->native_handle(), peer.Get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK));
-      if (!socket.IsOpen()) {
-         _outOfDescriptors = errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM;
-         return;
-      }
-      const int on = 1;
-      setsockopt(socket.Get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-      getsockname(socket.Get(), own.Get(), &own.length);
-      Ref<Connection> connection;
-      CreateConnection(socket.Release(), peer.Describe(), own.Describe(), this, connection);
-      _connections.emplace(connection, connection);
-      accepted.push_back(connection);
+// Frees a descriptor. False when no connection is idle.
+bool Server::MakeRoom() {
+   const long long now = System::GetMonotonicTime();
+   std::unique_lock<std::mutex> lock(_mutex);
+   if (now >= _nextWarning) {
+      _nextWarning = now + 60 * SECOND;
+      QueuePoolWork([logger = _logger] {
+         LUMARIN_LOG(logger, Service::Logger::Warning,
+                     "Running out of file descriptors: new clients take the place of idle ones, or wait");
+      });
    }
+   lock.unlock();
+   return IdlePlace::CloseLongestIdle();
 }
 
 void Server::AwaitTick() {

@@ -1,9 +1,12 @@
-#include <list>
+#include <array>
+#include <atomic>
+#include <string_view>
 #include <unordered_map>
 
 #include <lumarin/date_time.h>
 #include <lumarin/http_server.h>
 #include <lumarin/thread.h>
+#include <boost/intrusive/list.hpp>
 
 #include "http_exchange.h"
 #include "pool_work.h"
@@ -15,56 +18,82 @@ namespace {
 
 const std::size_t MOST_SESSIONS = 10000;
 const long long IDLE_TIME = 30 * 60 * 1000000LL;
-const long long SWEEP_PERIOD = 60 * 1000000LL;
+const long long SWEEPS_IN_IDLE_TIME = 30;
+
+// How exactly the row of sessions knows which has been idle longest.
+const long long ROW_PRECISION = 1000000;
+const long long NOT_IN_ROW = -ROW_PRECISION;
 
 // A session whose client proves itself with a cookie. The cookie's value is a secret, unlike the session's
 // id.
-class CookieSession : public SessionMixin, public ObjectImpl {
+class CookieSession : public SessionMixin, public ObjectImpl, public boost::intrusive::list_base_hook<> {
 public:
    void CloseSession() override;
 
    bool IsAnonymous() { return !HasAuthData(); }
    bool HasNobodyToTell() { return !HasAuthData() && !HasObjects(); }
    bool IsIdleSince(long long time) const { return requests == 0 && GetLastActive() < time; }
+   long long GetLastRequest() const { return GetLastActive(); }
 
    const std::string secret = MakeSecret();
 
-   // These belong to the table, and its lock guards them.
-   int requests = 0;  // under way
-   bool isOpen = false;
-   bool isEvictable = false;
-   std::list<CookieSession*>::iterator place;  // while evictable
+   // These belong to the table.
+   std::atomic<int> requests{1};                 // under way
+   std::atomic<long long> placedAt{NOT_IN_ROW};  // when it went to the end of the row
+   std::atomic<bool> isOpen{false};
 };
 
-// The open sessions by their secrets.
+// The open sessions by their secrets, and in a row by their last requests.
+//
+// Every request enters and leaves its session, so these two don't meet at one lock. What must stay true:
+//
+// - A request enters under the lock of the session's shelf. Who takes a session out because it has no request
+//   looks under that lock too.
+// - Sessions come and go, and the row changes, under the table's lock, which is taken before a shelf's.
+// - An open session without a request and without a user stands in the row. Others may; they step out when
+//   they reach its front.
 class SessionTable {
 public:
    // Begins a request of the session with that secret; null when there is none.
-   Ref<CookieSession> Enter(const std::string& secret);
+   Ref<CookieSession> Enter(std::string_view secret);
 
-   // Takes in a new session and begins its first request. False when there is no room.
+   // Takes in a new session with its first request. False when there is no room.
    bool Add(CookieSession* session);
 
-   // Ends a request.
+   // Ends a request. Never throws.
    void Leave(CookieSession* session);
 
    // Gives the table's own reference back.
    Ref<CookieSession> Remove(CookieSession* session);
 
+   void SetIdleTime(long long duration);
+
 private:
-   // These expect the lock held.
-   Ref<CookieSession> RemoveNoLock(CookieSession* session);
+   struct alignas(64) Shelf {  // a cache line each
+      std::mutex mutex;
+      std::unordered_map<std::string_view, Ref<CookieSession>> sessions;  // guarded by mutex
+   };
+
+   Shelf& GetShelf(std::string_view secret) {
+      return _shelves[std::hash<std::string_view>()(secret) % _shelves.size()];
+   }
+
+   // These expect the table's lock held.
+   template<class Test>
+   Ref<CookieSession> RemoveIf(CookieSession* session, const Test& test);
    Ref<CookieSession> RemoveLongestIdle();
-   void Pin(CookieSession* session);
+   void StepOut(CookieSession* session);
    void ScheduleSweep();
 
    void Sweep();
 
+   std::array<Shelf, 64> _shelves;
+
    std::mutex _mutex;  // guards all that follows
-   std::unordered_map<std::string, Ref<CookieSession>> _sessions;
-   std::list<CookieSession*>
-      _evictable;  // without request, and without user when listed; the longest idle first
-   bool _sweepScheduled = false;
+   std::size_t _count = 0;
+   boost::intrusive::list<CookieSession> _row;  // the longest idle first
+   long long _idleTime = IDLE_TIME;
+   Ref<System::ScheduledItem> _sweep;  // null when none is due
 };
 
 SessionTable& Table() {
@@ -73,34 +102,37 @@ SessionTable& Table() {
 }
 
 void CookieSession::CloseSession() {
-   Ref<CookieSession> alive = Table().Remove(this);
+   const Ref<CookieSession> alive = isOpen ? Table().Remove(this) : nullptr;
    SessionMixin::CloseSession();
 }
 
-Ref<CookieSession> SessionTable::Enter(const std::string& secret) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   auto entry = _sessions.find(secret);
-   if (entry == _sessions.end())
+Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
+   Shelf& shelf = GetShelf(secret);
+   std::lock_guard<std::mutex> lock(shelf.mutex);
+   auto entry = shelf.sessions.find(secret);
+   if (entry == shelf.sessions.end())
       return nullptr;
-   CookieSession* session = entry->second;
-   Pin(session);
-   ++session->requests;
-   return session;
+   ++entry->second->requests;
+   return entry->second;
 }
 
 bool SessionTable::Add(CookieSession* session) {
    Ref<CookieSession> evicted;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (_sessions.size() >= MOST_SESSIONS) {
+      if (_count >= MOST_SESSIONS) {
          evicted = RemoveLongestIdle();
          if (!evicted)
             return false;
       }
-      session->requests = 1;
-      session->isOpen = true;
-      _sessions.emplace(session->secret, session);
       ScheduleSweep();
+      Shelf& shelf = GetShelf(session->secret);
+      std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+      shelf.sessions.emplace(session->secret, session);
+      session->isOpen = true;
+      ++_count;
+      _row.push_back(*session);
+      session->placedAt = session->GetLastRequest();
    }
    if (evicted && evicted->HasNobodyToTell())
       evicted->CloseSession();
@@ -111,76 +143,93 @@ bool SessionTable::Add(CookieSession* session) {
 
 void SessionTable::Leave(CookieSession* session) {
    session->UpdateLastActive();
+   const long long now = session->GetLastRequest();
+   if (--session->requests > 0 || now - session->placedAt < ROW_PRECISION)
+      return;
    std::lock_guard<std::mutex> lock(_mutex);
-   --session->requests;
-   if (session->requests == 0 && session->isOpen && session->IsAnonymous()) {
-      session->place = _evictable.insert(_evictable.end(), session);
-      session->isEvictable = true;
+   if (session->isOpen) {
+      StepOut(session);
+      _row.push_back(*session);
+      session->placedAt = now;
    }
 }
 
 Ref<CookieSession> SessionTable::Remove(CookieSession* session) {
    std::lock_guard<std::mutex> lock(_mutex);
-   return RemoveNoLock(session);
+   return RemoveIf(session, [] { return true; });
 }
 
-Ref<CookieSession> SessionTable::RemoveNoLock(CookieSession* session) {
-   Pin(session);
+// Null when the session is gone already, or fails the test.
+template<class Test>
+Ref<CookieSession> SessionTable::RemoveIf(CookieSession* session, const Test& test) {
+   Shelf& shelf = GetShelf(session->secret);
+   std::lock_guard<std::mutex> lock(shelf.mutex);
+   if (!session->isOpen || !test())
+      return nullptr;
+   Ref<CookieSession> own(session);
+   shelf.sessions.erase(session->secret);
    session->isOpen = false;
-   Ref<CookieSession> own;
-   auto entry = _sessions.find(session->secret);
-   if (entry != _sessions.end()) {
-      own = std::move(entry->second);
-      _sessions.erase(entry);
-   }
+   --_count;
+   StepOut(session);
    return own;
 }
 
 Ref<CookieSession> SessionTable::RemoveLongestIdle() {
-   while (!_evictable.empty()) {
-      CookieSession* session = _evictable.front();
-      if (session->IsAnonymous())
-         return RemoveNoLock(session);
-      Pin(session);  // somebody has logged in since
+   Ref<CookieSession> removed;
+   while (!removed && !_row.empty()) {
+      CookieSession* session = &_row.front();
+      StepOut(session);  // before the test, so that a request which ends meanwhile brings it back
+      removed = RemoveIf(session, [session] { return session->requests == 0 && session->IsAnonymous(); });
    }
-   return nullptr;
+   return removed;
 }
 
-void SessionTable::Pin(CookieSession* session) {
-   if (session->isEvictable) {
-      _evictable.erase(session->place);
-      session->isEvictable = false;
+void SessionTable::StepOut(CookieSession* session) {
+   if (session->is_linked())
+      _row.erase(_row.iterator_to(*session));
+   session->placedAt = NOT_IN_ROW;
+}
+
+void SessionTable::SetIdleTime(long long duration) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   _idleTime = duration > 0 ? duration : IDLE_TIME;
+   if (_sweep && _sweep->Cancel()) {
+      _sweep = nullptr;
+      ScheduleSweep();
    }
 }
 
 void SessionTable::ScheduleSweep() {
-   if (!_sweepScheduled) {
-      _sweepScheduled = true;
-      Ref<System::ScheduledItem> timer;
-      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); }, SWEEP_PERIOD,
-                                             timer);
-   }
+   if (!_sweep)
+      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); },
+                                             _idleTime / SWEEPS_IN_IDLE_TIME, _sweep);
 }
 
 void SessionTable::Sweep() {
-   const long long limit = System::GetMonotonicTime() - IDLE_TIME;
    RefVector<CookieSession> expired;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      for (auto& entry : _sessions)
-         if (entry.second->IsIdleSince(limit))
-            expired.push_back(entry.second);
-      for (CookieSession* session : expired)
-         RemoveNoLock(session);  // no request may enter it any more
-      _sweepScheduled = false;
-      if (!_sessions.empty())
+      const long long limit = System::GetMonotonicTime() - _idleTime;
+      for (Shelf& shelf : _shelves) {
+         std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+         for (auto& entry : shelf.sessions)
+            if (entry.second->IsIdleSince(limit))
+               expired.push_back(entry.second);
+      }
+      // A request may have entered since. The table still holds such a session.
+      for (Ref<CookieSession>& session : expired)
+         session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
+      _sweep = nullptr;
+      if (_count > 0)
          ScheduleSweep();
    }
    for (CookieSession* session : expired)
-      session->CloseSession();
+      if (session)
+         session->CloseSession();
 }
 
-// A request under way, as seen from its session: the response holds it until it is complete.
+// A request under way, as seen from its session: it is held until the response is complete or the client
+// gone.
 class Visit : public ObjectImpl {
 public:
    explicit Visit(CookieSession* session) : _session(session) {}
@@ -200,12 +249,23 @@ Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
       const std::size_t end = std::min(cookies.find_first_of(";,", begin), cookies.size());
       const std::size_t value = begin + name.size() + 1;
       if (value <= end && cookies.compare(begin, name.size(), name) == 0 && cookies[value - 1] == '=') {
-         if (Ref<CookieSession> session = Table().Enter(cookies.substr(value, end - value)))
+         if (Ref<CookieSession> session = Table().Enter({&cookies[value], end - value}))
             return session;
       }
       begin = end + 1;
    }
    return nullptr;
+}
+
+// Makes a new session known to the process and to its client.
+void Introduce(CookieSession* session, Request* request, const std::string& cookieName, Response* response) {
+   if (auto* served = dynamic_cast<ServerRequest*>(request)) {
+      Ref<System::BindingInfo> peer, own;
+      served->GetEnds(peer, own);
+      session->AddBindingInfo(peer, own);
+   }
+   GetSessionManager()->AddSession(session);
+   response->SetHeader("Set-Cookie", cookieName + "=" + session->secret + "; Path=/; HttpOnly; SameSite=Lax");
 }
 
 int ResolveCookie(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
@@ -216,19 +276,13 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
       session = new CookieSession;
       if (!Table().Add(session))
          return noRoom;
-      if (auto* served = dynamic_cast<ServerRequest*>(request)) {
-         Ref<System::BindingInfo> peer, own;
-         served->GetEnds(peer, own);
-         session->AddBindingInfo(peer, own);
-      }
-      GetSessionManager()->AddSession(session);
-      response->SetHeader("Set-Cookie",
-                          cookieName + "=" + session->secret + "; Path=/; HttpOnly; SameSite=Lax");
       result = made;
    }
-   Ref<Visit> visit(new Visit(session));
+   const Ref<Visit> visit(new Visit(session));
    if (auto* served = dynamic_cast<ServerResponse*>(response))
-      served->HoldUntilComplete(visit);
+      served->HoldWhileUnderWay(visit);
+   if (result == made)
+      Introduce(session, request, cookieName, response);
    out = session.Get();
    return result;
 }
@@ -237,6 +291,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
 struct HostResolver {
    std::mutex mutex;
    SessionResolver resolve;  // guarded by mutex
+   std::atomic<bool> isSet{false};
 };
 
 HostResolver& GetHostResolver() {
@@ -248,8 +303,7 @@ HostResolver& GetHostResolver() {
 
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
    SessionResolver resolve;
-   {
-      HostResolver& host = GetHostResolver();
+   if (HostResolver& host = GetHostResolver(); host.isSet) {
       std::lock_guard<std::mutex> lock(host.mutex);
       resolve = host.resolve;
    }
@@ -262,6 +316,11 @@ void SetSessionResolver(const SessionResolver& resolver) {
    HostResolver& host = GetHostResolver();
    std::lock_guard<std::mutex> lock(host.mutex);
    std::swap(host.resolve, previous);
+   host.isSet = host.resolve.IsSet();
+}
+
+void SetSessionIdleTimeForTests(long long duration) {
+   Table().SetIdleTime(duration);
 }
 
 }  // namespace Http

@@ -13,6 +13,7 @@ std::string MakeSecret() {
 
    static const char digits[] = "0123456789abcdef";
    std::string text;
+   text.reserve(36);  // a UUID has four hyphens more
    for (unsigned char byte : bytes) {
       text += digits[byte >> 4];
       text += digits[byte & 15];

@@ -113,16 +113,16 @@ std::string SentrinBindingInfo::GetUserName() const {
 }  // namespace Sentrin
 
 SessionMixin::SessionMixin()
-   : _id(StringUtil::GenerateUuid()),
-     _nonce(MakeSecret()),
-     _lastActive(System::GetMonotonicTime()),
-     _closed(false) {}
+   : _id(StringUtil::GenerateUuid()), _lastActive(System::GetMonotonicTime()), _closed(false) {}
 
 std::string SessionMixin::GetId() {
    return _id;
 }
 
 std::string SessionMixin::GetSessionNonce() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_nonce.empty())
+      _nonce = MakeSecret();
    return _nonce;
 }
 

@@ -1,5 +1,6 @@
 #include <lumarin/soap.h>
 
+#include "foreign_call.h"
 #include "soap_reply.h"
 
 namespace Lumarin {
@@ -8,60 +9,67 @@ namespace {
 
 const char ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope/";
 
-// The content of a body uses these prefixes without declaring them.
-const char ENVELOPE_START[] =
-   "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
-   "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
-   " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
-   " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
-   " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
-   "<soapenv:Body>\n";
-const char ENVELOPE_END[] = "\n</soapenv:Body>\n</soapenv:Envelope>";
+// Clients show a fault's text only when it has a detail entry. It has no xsi:type, since the namespace that
+// the type would be in is not known yet.
+const char INVALID_REQUEST_DETAIL[] = "<InvalidRequestFault></InvalidRequestFault>";
 
-// Clients show a fault's text only when it has a detail entry.
-const char INVALID_REQUEST_DETAIL[] =
-   "<InvalidRequestFault xsi:type=\"InvalidRequest\"></InvalidRequestFault>";
+void Write(Writer* writer, std::string_view text) {
+   writer->Write(text.data(), static_cast<int>(text.size()));
+}
 
 }  // namespace
 
+void WriteFaultStart(Writer* writer, const std::string& text) {
+   Write(writer, "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>");
+   Xml::WriteText(writer, text);
+   Write(writer, "</faultstring><detail>");
+}
+
+void WriteFaultEnd(Writer* writer) {
+   Write(writer, "</detail></soapenv:Fault>");
+}
+
 InvalidResponseException::InvalidResponseException(const std::string& text) : Exception(text) {}
 
-EnvelopeReply::EnvelopeReply() : _ended(false) {
+EnvelopeReply::EnvelopeReply() {
    _envelope.reserve(1000);  // enough for most answers, and what the allocator gives quickly
-   _envelope = ENVELOPE_START;
+   _envelope.append(ENVELOPE_START).append(BODY_START);
 }
 
 void EnvelopeReply::Write(const char* data, int length) {
-   if (length > 0 && !_ended.load(std::memory_order_relaxed))
+   const std::lock_guard<std::recursive_mutex> lock(_mutex);
+   if (length > 0 && !_ended)
       _envelope.append(data, length);
 }
 
 void EnvelopeReply::BeginFaultReply() {
+   const std::lock_guard<std::recursive_mutex> lock(_mutex);
    if (!_ended)
-      _envelope.resize(sizeof ENVELOPE_START - 1);
+      _envelope.resize(ENVELOPE_START.size() + BODY_START.size());
 }
 
 void EnvelopeReply::SendFault(int, const std::string& text, const std::string& detail, Object*) {
-   if (_ended)
-      return;
+   std::unique_lock<std::recursive_mutex> lock(_mutex);
    BeginFaultReply();
-   _envelope += "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
-   Xml::WriteText(this, text);
-   _envelope += "</faultstring><detail>";
-   _envelope += detail.empty() ? INVALID_REQUEST_DETAIL : detail;
-   _envelope += "</detail></soapenv:Fault>";
-   EndFaultReply();
+   WriteFaultStart(this, text);
+   Soap::Write(this, detail.empty() ? INVALID_REQUEST_DETAIL : detail);
+   WriteFaultEnd(this);
+   End(true, std::move(lock));
 }
 
 void EnvelopeReply::AnswerIfOpen() {
-   SendFault(0, "The request ended without a reply", std::string(), nullptr);
+   if (!_ended)
+      CallForeign("Cannot answer a request: %1",
+                  [this] { SendFault(0, "The request ended without a reply", std::string(), nullptr); });
 }
 
-void EnvelopeReply::End(bool isFault) {
-   if (!_ended.exchange(true)) {
-      _envelope += ENVELOPE_END;
-      Deliver(isFault, std::move(_envelope));
-   }
+void EnvelopeReply::End(bool isFault, std::unique_lock<std::recursive_mutex> lock) {
+   if (_ended)
+      return;
+   _envelope += ENVELOPE_END;
+   _ended = true;
+   lock.unlock();
+   Deliver(isFault, std::move(_envelope));
 }
 
 void ParseSoapBody(Service::Logger*, Reader* reader, Ref<Xml::ElementNode>& call, Ref<Xml::Node>& other,

@@ -29,6 +29,18 @@ bool GetVariable(const char* name, std::string& out) {
    return value != nullptr;
 }
 
+// The length of the body as the web server states it; below 0 when that makes no sense.
+long long GetCgiLength() {
+   std::string text;
+   if (!GetVariable("CONTENT_LENGTH", text) || text.empty())
+      return GetVariable("HTTP_TRANSFER_ENCODING", text) ? UNLIMITED : 0;
+   try {
+      return StringUtil::ParseLong(text);
+   } catch (const NumberFormatException&) {
+      return -1;
+   }
+}
+
 // Standard input as a request. Each read waits for its bytes on a pool thread: there is only this one
 // request.
 class ConsoleRequest : public virtual SoapRequest, public ObjectImpl {
@@ -116,15 +128,11 @@ private:
 };
 
 void ConsoleSoapSvc::Start() {
-   long long length = UNLIMITED;
-   if (_hasLength) {
-      std::string text;
-      length = GetVariable("CONTENT_LENGTH", text) && !text.empty()
-                  ? std::max(0LL, StringUtil::ParseLong(text))
-                  : 0;
-   }
-   Ref<SoapRequest> request(new ConsoleRequest(length));
    Ref<ConsoleReply> reply(new ConsoleReply(_logger));
+   const long long length = _hasLength ? GetCgiLength() : UNLIMITED;
+   if (length < 0)
+      return reply->SendFault(0, "CONTENT_LENGTH is no length", std::string(), nullptr);
+   Ref<SoapRequest> request(new ConsoleRequest(length));
    Ref<Session> session(new ConsoleSession);
    std::future<void> written = reply->GetWritten();
    QueuePoolWork([logger = _logger, handler = _handler, request = std::move(request),

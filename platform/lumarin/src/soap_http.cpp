@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <memory>
 #include <mutex>
 
@@ -11,6 +12,16 @@
 namespace Lumarin {
 namespace Soap {
 namespace {
+
+// What a handler is taken to hold of a request that it has read in part: its parser; the text, perhaps twice
+// and in buffers that double; and an object for most elements.
+const long long HELD_FOR_REQUEST = 32 * 1024;
+const long long HELD_FOR_BYTE = 4;
+const long long HELD_FOR_TAG = 96;
+
+long long EstimateHeldBytes(const char* text, int length) {
+   return length * HELD_FOR_BYTE + std::count(text, text + length, '<') * HELD_FOR_TAG;
+}
 
 class HttpReply : public EnvelopeReply {
 public:
@@ -33,7 +44,9 @@ private:
 class HttpSoapRequest : public virtual SoapRequest, public ObjectImpl {
 public:
    HttpSoapRequest(Http::ServerRequest* request, Service::Logger* logger)
-      : _request(request), _logger(logger) {}
+      : _request(request), _logger(logger) {
+      _request->AddHeldBytes(HELD_FOR_REQUEST);
+   }
 
    bool GetSoapAction(std::string& out) override { return _request->GetHeader("SOAPAction", out); }
    bool GetUserAgent(std::string& out) override { return _request->GetHeader("User-Agent", out); }
@@ -98,6 +111,8 @@ void HttpSoapRequest::ServeReads() {
       }
       if (count == 0 && !error)
          return _request->WhenReadable(MakeFunctor(this, &HttpSoapRequest::ServeReads));
+      if (count > 0)
+         _request->AddHeldBytes(EstimateHeldBytes(read.buffer, count));
       {
          std::lock_guard<std::mutex> lock(_mutex);
          read.done = std::move(_read.done);
@@ -167,13 +182,14 @@ private:
    const Addresses _addresses;
    const Ref<SoapRequestHandler> _handler;
    const std::string _serviceInfo;
+   const std::string _cookieName = "halden_soap_session";
 };
 
 void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
    if (!_addresses.Include(request->GetUri()))
       return response->SendStatus(Http::ResponseCode::NotFound);
    Ref<Session> session;
-   switch (Http::ResolveSession(request, "halden_soap_session", response, session)) {
+   switch (Http::ResolveSession(request, _cookieName, response, session)) {
       case -1: return response->SendStatus(Http::ResponseCode::ServiceUnavailable);
       case 2: return response->SendStatus(Http::ResponseCode::Unauthorized);
    }

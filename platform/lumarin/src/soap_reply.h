@@ -1,36 +1,37 @@
 #pragma once
 
-#include <atomic>
+#include <mutex>
 
 #include <lumarin/soap.h>
 
 namespace Lumarin {
 namespace Soap {
 
-// A reply but for the way it goes out.
+// A reply but for the way it goes out. Of threads that answer at once, the first to end it counts.
 class EnvelopeReply : public virtual Reply, public ObjectImpl {
 public:
    EnvelopeReply();
 
    void Write(const char* data, int length) override;
    void Close() override {}
-   void EndReply() override { End(false); }
+   void EndReply() override { End(false, std::unique_lock(_mutex)); }
    void BeginFaultReply() override;
-   void EndFaultReply() override { End(true); }
+   void EndFaultReply() override { End(true, std::unique_lock(_mutex)); }
    void SendFault(int code, const std::string& text, const std::string& detail, Object* unused) override;
 
 protected:
-   // Called once. Must not throw.
+   // Called once, without the lock.
    virtual void Deliver(bool isFault, std::string&& envelope) = 0;
 
-   // For the destructors of subclasses, which still know how to deliver.
+   // For the destructors of subclasses, which still know how to deliver. Never throws.
    void AnswerIfOpen();
 
 private:
-   void End(bool isFault);
+   void End(bool isFault, std::unique_lock<std::recursive_mutex> lock);
 
-   std::string _envelope;
-   std::atomic<bool> _ended;
+   std::recursive_mutex _mutex;  // guards all that follows
+   std::string _envelope;        // once ended, it belongs to who ended it
+   bool _ended = false;
 };
 
 }  // namespace Soap

@@ -1,5 +1,6 @@
 #include "work_queue.h"
 
+#include <atomic>
 #include <cstdlib>
 
 #include <unistd.h>
@@ -60,6 +61,9 @@ const long long EXIT_TIME = 1000000;
 
 thread_local bool isRunningItem = false;
 
+// Changes under the queue's lock, and seldom: all threads read it.
+alignas(64) std::atomic<bool> isPoolWanted(false);
+
 WorkQueue& GetWorkQueue() {
    static WorkQueue* const queue = new WorkQueue;
    return *queue;
@@ -85,6 +89,10 @@ void QueueWorkItem(WorkItem* item) {
    GetWorkQueue().Add(item);
 }
 
+bool IsPoolWanted() {
+   return isPoolWanted.load(std::memory_order_relaxed);
+}
+
 void WorkQueue::Add(WorkItem* item) {
    std::unique_lock<std::mutex> lock(_lock);
    (_first ? _last->_next : _first) = item;
@@ -96,7 +104,8 @@ void WorkQueue::Add(WorkItem* item) {
 WorkItem* WorkQueue::TakeFirst() {
    if (!_first || _isStopped)
       return nullptr;
-   --_queued;
+   if (--_queued == 0 && IsPoolWanted())
+      isPoolWanted = false;
    return std::exchange(_first, _first->_next);
 }
 
@@ -114,6 +123,8 @@ void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
       ++_threads;
       lock.unlock();
       StartServer();
+   } else {
+      isPoolWanted = true;
    }
 }
 
@@ -135,6 +146,8 @@ void WorkQueue::StartServer() {
       --_threads;
       if (_idle)
          SendForServer(std::move(lock));
+      else if (_queued > 0)
+         isPoolWanted = true;
    }
 }
 
@@ -185,6 +198,7 @@ bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
 void WorkQueue::Stop(long long timeout) {
    std::unique_lock<std::mutex> lock(_lock);
    _isStopped = true;
+   isPoolWanted = true;
    const int own = isRunningItem ? 1 : 0;
    Deadline::After(timeout).WaitUntil(_itemEnded, lock, [this, own] { return _running == own; });
 }

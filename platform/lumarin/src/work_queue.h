@@ -19,4 +19,8 @@ private:
 // Hands the item to the pool. Never fails: when no thread can be started, the item waits for one.
 void QueueWorkItem(WorkItem* item);
 
+// Whether an item that could go on with more work should rather end: others wait for a thread that the pool
+// can't start, or the process exits. Takes no lock.
+bool IsPoolWanted();
+
 }  // namespace Lumarin

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 
 #include <gtest/gtest.h>
+#include <lumarin/app.h>
 #include <lumarin/http_server.h>
 
 #include "raw_client.h"
@@ -39,6 +41,16 @@ protected:
       CreateHttpSvc(_socket, Service::GetDefaultLogger(), _service);
    }
    ~HttpServerTest() override { _service->Stop(); }
+
+   // Makes the service anew, with these settings of "lumarin/http".
+   void Configure(const std::map<std::string, std::string>& values) {
+      Ref<Service::Config::View> settings;
+      Service::GetApp()->GetConfig()->GetView(settings);
+      for (const auto& [key, value] : values)
+         settings->SetString("lumarin/http/" + key, value);
+      CreateHttpSvc(_socket, Service::GetDefaultLogger(), _service);
+      settings->Remove("lumarin/http");
+   }
 
    void Serve(const Handler& handler) {
       _service->SetHandler(Ref<FunctionHandler>(new FunctionHandler(handler)));

@@ -4,13 +4,17 @@
 #include <sys/resource.h>
 
 #include <atomic>
+#include <ctime>
 #include <future>
 #include <thread>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <lumarin/app.h>
+#include <lumarin/date_time.h>
+#include <lumarin/thread.h>
 
+#include "captured_log.h"
+#include "event.h"
 #include "http_fixture.h"
 
 namespace Lumarin {
@@ -27,6 +31,13 @@ std::string ReadAll(Reader* reader) {
       text.append(buffer, count);
    }
    return text;
+}
+
+// The next bytes, as many as the text has, but for the line with the date.
+std::string ReceiveUndated(RawClient& client, const std::string& like) {
+   const std::size_t dateLength = sizeof "Date: Sun, 06 Nov 1994 08:49:37 GMT\r\n" - 1;
+   std::string wire = client.ReceiveBytes(like.size() + dateLength);
+   return wire.erase(wire.find("Date: "), dateLength);
 }
 
 TEST_F(HttpServerTest, ShowsTheRequestAsItWasSent) {
@@ -118,7 +129,7 @@ TEST_F(HttpServerTest, CompletesTheResponseInManyWays) {
       current = &item;
       client.Send(GET_REQUEST);
       expected = item.wire;
-      EXPECT_EQ(expected, client.ReceiveBytes(expected.size()));
+      EXPECT_EQ(expected, ReceiveUndated(client, expected));
    }
 }
 
@@ -146,11 +157,73 @@ TEST_F(HttpServerTest, RefusesHeadersThatWouldBreakTheMessage) {
       EXPECT_THROW(response->Redirect(std::string("/a\0b", 4)), InvalidArgumentException);
       response->Finish();
    });
-   EXPECT_EQ("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n", [this] {
+   RawClient client(GetPort());
+   client.Send(GET_REQUEST);
+   const std::string expected = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+   EXPECT_EQ(expected, ReceiveUndated(client, expected));
+}
+
+TEST_F(HttpServerTest, AnswersHaveADate) {
+   Serve([](Request*, Response* response) { response->Finish(); });
+   for (const char* request : {GET_REQUEST, "no request\r\n\r\n"}) {
+      const std::time_t before = System::GetRealTime() / 1000000;
+      const std::string date = Ask(request).headers["date"];
+      std::vector<std::string> possible;
+      for (std::time_t second = before; second <= System::GetRealTime() / 1000000; ++second) {
+         char text[64];
+         std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", std::gmtime(&second));
+         possible.push_back(text);
+      }
+      EXPECT_THAT(possible, testing::Contains(date));
+   }
+}
+
+TEST_F(HttpServerTest, TakesTheRarerFormsOfRequests) {
+   Serve([](Request* request, Response* response) {
+      response->SendStatus(ResponseCode::Ok, request->GetUri() + " " + ReadAll(request));
+   });
+   const struct {
+      const char* request;
+      const char* answer;
+      bool endsConnection;
+   } cases[] = {
+      {"\r\n\r\nGET /a HTTP/1.1\r\n\r\n", "/a ", false},
+      {"POST /a HTTP/1.1\r\nContent-Length: 2\r\n\r\nok\r\n", "/a ok", false},
+      {"POST http://device:80/a?b=//c HTTP/1.1\r\n\r\n", "/a?b=//c ", false},
+      {"GET HTTPS://device?b HTTP/1.1\r\n\r\n", "/?b ", false},
+      {"GET http://device HTTP/1.1\r\n\r\n", "/ ", false},
+      {"GET /a?b=http://c/d HTTP/1.1\r\n\r\n", "/a?b=http://c/d ", false},
+      // A proxy may have taken the body for longer or shorter, so what follows it is no request.
+      {"POST /a HTTP/1.1\r\nTransfer-Encoding: identity\r\nContent-Length: 2\r\n\r\nok", "/a ok", true},
+      {"POST /a HTTP/1.0\r\nConnection: keep-alive\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nok\r\n0\r\n\r\n",
+       "/a ok", true},
+   };
+   for (const auto& item : cases) {
+      SCOPED_TRACE(item.request);
       RawClient client(GetPort());
-      client.Send(GET_REQUEST);
-      return client.ReceiveBytes(38);
-   }());
+      client.Send(std::string(item.request) + "GET /next HTTP/1.1\r\n\r\n\r\n");
+      EXPECT_EQ(item.answer, client.Receive().body);
+      if (!item.endsConnection) {
+         EXPECT_EQ("/next ", client.Receive().body);
+         client.EndSending();
+      }
+      EXPECT_TRUE(client.IsClosed());
+   }
+}
+
+TEST_F(HttpServerTest, RefusesPortsThatDoNotExist) {
+   Ref<System::ServerSocket> socket;
+   for (const int port : {99999, 65536, -1})
+      EXPECT_THROW(System::CreateServerSocket("127.0.0.1", port, socket), Exception) << port;
+}
+
+TEST_F(HttpServerTest, WarnsOfSettingsThatMakeNoSense) {
+   CapturedLog log;
+   Configure({{"stallTimeout", "abc"}, {"idleTimeout", "0"}, {"lingerTimeout", "5"}});
+   EXPECT_THAT(
+      log.GetLines(),
+      testing::ElementsAre("8 : Invalid lumarin/http/stallTimeout (must be a number from 1 on), using 60",
+                           "8 : Invalid lumarin/http/idleTimeout (must be a number from 1 on), using 1200"));
 }
 
 TEST_F(HttpServerTest, RefusesWhatIsNoProperRequest) {
@@ -361,12 +434,7 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
 }
 
 TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
-   Ref<Service::Config::View> settings;
-   Service::GetApp()->GetConfig()->GetView(settings);
-   for (const char* key : {"stallTimeout", "idleTimeout", "lingerTimeout"})
-      settings->SetInt(std::string("lumarin/http/") + key, 1);
-   CreateHttpSvc(_socket, nullptr, _service);
-   settings->Remove("lumarin/http");
+   Configure({{"stallTimeout", "1"}, {"idleTimeout", "1"}, {"lingerTimeout", "1"}});
 
    std::promise<void> readerFailed, writerFailed;
    Serve([&](Request* request, Response* response) {
@@ -392,6 +460,130 @@ TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
    readerFailed.get_future().get();
    writerFailed.get_future().get();
    EXPECT_EQ("slow", waits.Receive().body) << "an answer may take its time";
+}
+
+TEST_F(HttpServerTest, TheLongestIdleMakeRoomWhenDescriptorsRunOut) {
+   Serve([](Request*, Response* response) { response->Finish(); });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   const auto ask = [](RawClient& client) {
+      client.Send(GET_REQUEST);
+      return client.Receive().status;
+   };
+   const auto connect = [&] { return ask(*clients.emplace_back(std::make_unique<RawClient>(GetPort()))); };
+   for (int i = 0; i < 100; ++i) {
+      connect();
+      if (i == 3)  // these must be the oldest, however late the server's threads are
+         std::this_thread::sleep_for(std::chrono::milliseconds(500));
+   }
+   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+   ask(*clients[0]);
+
+   CapturedLog log;
+   rlimit before;
+   getrlimit(RLIMIT_NOFILE, &before);
+   const int firstFree = dup(STDERR_FILENO);
+   close(firstFree);
+   const rlimit few = {static_cast<rlim_t>(firstFree) + 16, before.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &few);
+   for (int i = 0; i < 3; ++i)
+      EXPECT_EQ(200, connect());
+   setrlimit(RLIMIT_NOFILE, &before);
+
+   for (int i : {1, 2, 3})
+      EXPECT_TRUE(clients[i]->IsClosed()) << i;
+   for (int i : {0, 4, 99})
+      EXPECT_EQ(200, ask(*clients[i])) << i;
+   while (log.GetLines().empty())
+      std::this_thread::yield();
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre(HasSubstr("8 : Running out of file descriptors")));
+}
+
+TEST_F(HttpServerTest, UnfinishedHeadsHaveACeiling) {
+   Configure({{"maxUnfinishedMegabytes", "1"}});
+   Serve([](Request*, Response* response) { response->Finish(); });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < 40; ++i) {
+      clients.push_back(std::make_unique<RawClient>(GetPort()));
+      clients.back()->Send("GET / HTTP/1.1\r\nX-Long: " + std::string(60000, 'x'));
+   }
+   // No more than 17 such heads fit.
+   while (std::count_if(clients.begin(), clients.end(), [](auto& c) { return c->HasAnswer(); }) < 23)
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+   EXPECT_EQ(200, Ask(GET_REQUEST).status);
+   std::map<int, int> statuses;
+   for (auto& client : clients) {
+      client->Send("\r\n\r\n");
+      ++statuses[client->Receive().status];
+   }
+   EXPECT_GT(statuses[200], 0);
+   EXPECT_EQ(40, statuses[200] + statuses[503]);
+   EXPECT_EQ(200, Ask("GET / HTTP/1.1\r\nX-Long: " + std::string(60000, 'x') + "\r\n\r\n").status);
+}
+
+// A client that asks without a pause, so that the thread which answers it keeps its connection.
+class QuickClientTest : public HttpServerTest {
+protected:
+   QuickClientTest() {
+      Serve([this](Request* request, Response* response) {
+         if (request->GetUri() == "/later")
+            return System::GetThreadPool()->QueueWork([late = Ref<Response>(response)] { late->Finish(); });
+         response->SendStatus(ResponseCode::Ok, ReadAll(request));
+         if (request->GetUri() == "/stay") {
+            const std::shared_ptr<Event> mayLeave = _mayLeave;
+            _stays.Report();
+            mayLeave->Wait();
+         }
+      });
+      _client = std::make_unique<RawClient>(GetPort());
+   }
+   ~QuickClientTest() override { _mayLeave->Report(); }
+
+   // Sends the text on the heels of some requests, and takes their answers.
+   void SendQuickly(const std::string& text) {
+      _client->Send(std::string(GET_REQUEST) + GET_REQUEST + GET_REQUEST + text);
+      for (int i = 0; i < 3; ++i)
+         ASSERT_EQ(200, _client->Receive().status);
+   }
+
+   std::unique_ptr<RawClient> _client;
+   Event _stays;
+   const std::shared_ptr<Event> _mayLeave = std::make_shared<Event>();
+};
+
+TEST_F(QuickClientTest, IsHeardWhileAHandlerThatHasAnsweredStaysOn) {
+   SendQuickly("GET /stay HTTP/1.1\r\n\r\n");
+   EXPECT_EQ(200, _client->Receive().status);
+   ASSERT_TRUE(_stays.Wait());
+   SendQuickly("");
+   _mayLeave->Report();
+   SendQuickly("");
+}
+
+TEST_F(QuickClientTest, MayPauseAnywhere) {
+   const std::string body(3000000, 'x');  // more than the socket takes at once
+   for (const std::string& request : {std::string("POST / HTTP/1.1\r\nContent-Length: 2\r\n\r\nok"),
+                                      std::string("GET /later HTTP/1.1\r\n\r\n"),
+                                      "POST / HTTP/1.1\r\nContent-Length: 3000000\r\n\r\n" + body}) {
+      for (const std::size_t cut : {std::size_t(0), std::size_t(7), request.size() - 1, request.size()}) {
+         SendQuickly(request.substr(0, cut));
+         std::this_thread::sleep_for(std::chrono::milliseconds(15));
+         _client->Send(request.substr(cut));
+         const WireResponse response = _client->Receive();
+         EXPECT_EQ(200, response.status);
+         EXPECT_TRUE(request.substr(request.find("\r\n\r\n") + 4) == response.body) << cut;
+      }
+   }
+   SendQuickly("no request\r\n\r\n");
+   EXPECT_EQ(400, _client->Receive().status);
+}
+
+TEST_F(QuickClientTest, MeetsANewHandlerAndTheStop) {
+   SendQuickly("");
+   Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "new"); });
+   SendQuickly(GET_REQUEST);
+   EXPECT_EQ("new", _client->Receive().body);
+   _service->Stop();
+   EXPECT_TRUE(_client->IsClosed());
 }
 
 TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {

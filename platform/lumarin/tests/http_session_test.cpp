@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "event.h"
 #include "http_fixture.h"
 
 namespace Lumarin {
@@ -128,6 +129,51 @@ TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
    EXPECT_EQ(200, waiting.Receive().status);
    Flood(GetPort(), 10100);
    EXPECT_FALSE(IsOpen(visitor));
+}
+
+// Tells when its session ends.
+class Watch : public virtual SessionObject, public ObjectImpl {
+public:
+   void SessionClosed() override { closed.Report(); }
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   Event closed;
+};
+
+TEST_F(HttpServerTest, ClientsThatVanishLeaveTheirSessions) {
+   Configure({{"stallTimeout", "1"}});
+   SetSessionIdleTimeForTests(300000);
+   struct {
+      Ref<Watch> watch{new Watch};
+      Ref<Response> response;
+   } gone, halfClosed;
+   Event arrived;
+   Serve([&](Request* request, Response* response) {
+      auto& wait = request->GetUri() == "/gone" ? gone : halfClosed;
+      Ref<Session> session;
+      ResolveSession(request, SOAP_COOKIE, response, session);
+      session->SetObject("watch", wait.watch);
+      wait.response = response;
+      arrived.Report();
+   });
+   RawClient listening(GetPort());
+   listening.Send(GET_REQUEST);
+   listening.EndSending();
+   {
+      RawClient vanishing(GetPort());
+      vanishing.HurryToVanish();
+      vanishing.Send("GET /gone HTTP/1.1\r\n\r\n");
+      ASSERT_TRUE(arrived.Wait(2));
+   }
+   EXPECT_TRUE(gone.watch->closed.Wait());
+   EXPECT_THROW(WriteText(gone.response, std::string(100000, 'x')), Exception) << "the connection is closed";
+   gone.response->Finish();
+
+   EXPECT_TRUE(halfClosed.watch->closed.StaysAway());
+   halfClosed.response->SendStatus(ResponseCode::Ok, "news");
+   EXPECT_EQ("news", listening.Receive().body);
+   EXPECT_TRUE(halfClosed.watch->closed.Wait());
+   SetSessionIdleTimeForTests(0);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -48,6 +49,12 @@ public:
    }
    void EndSending() { shutdown(_socket, SHUT_WR); }
 
+   // Once it is closed, the system forgets the connection after a second instead of a minute.
+   void HurryToVanish() {
+      const int seconds = 1;
+      setsockopt(_socket, IPPROTO_TCP, TCP_LINGER2, &seconds, sizeof seconds);
+   }
+
    // Reads the next answer; `toHead` for one to a HEAD request.
    WireResponse Receive(bool toHead = false) {
       WireResponse response;
@@ -84,6 +91,12 @@ public:
       while (ReceiveMore()) {
       }
       return std::exchange(_received, std::string());
+   }
+
+   // Whether something has come. Doesn't wait.
+   bool HasAnswer() {
+      char byte;
+      return !_received.empty() || recv(_socket, &byte, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
    }
 
    // Whether the server has closed the connection, or does so soon.

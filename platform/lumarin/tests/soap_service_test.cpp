@@ -12,26 +12,27 @@
 #include <gtest/gtest.h>
 #include <lumarin/thread.h>
 
+#include "event.h"
 #include "http_fixture.h"
 
 namespace Lumarin {
 namespace Soap {
 namespace {
 
-const std::string ENVELOPE_START =
+const std::string BEFORE_CONTENT =
    "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
    "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
    " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
    " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
    " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n"
    "<soapenv:Body>\n";
-const std::string ENVELOPE_END = "\n</soapenv:Body>\n</soapenv:Envelope>";
+const std::string AFTER_CONTENT = "\n</soapenv:Body>\n</soapenv:Envelope>";
 
 std::string FaultText(const std::string& text) {
-   return ENVELOPE_START + "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>" + text +
-          "</faultstring><detail><InvalidRequestFault xsi:type=\"InvalidRequest\"></InvalidRequestFault>"
+   return BEFORE_CONTENT + "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>" + text +
+          "</faultstring><detail><InvalidRequestFault></InvalidRequestFault>"
           "</detail></soapenv:Fault>" +
-          ENVELOPE_END;
+          AFTER_CONTENT;
 }
 
 // What became of a request: its whole body, or why it could not be read.
@@ -121,7 +122,7 @@ TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
       int status;
       std::string text;
    } cases[] = {
-      {"result", Echo, 200, ENVELOPE_START + "<a/>" + ENVELOPE_END},
+      {"result", Echo, 200, BEFORE_CONTENT + "<a/>" + AFTER_CONTENT},
       {"fault in place of half a result",
        [](const std::string&, const std::string&, Reply* reply) {
           Http::WriteText(reply, "<half>");
@@ -129,7 +130,7 @@ TEST_F(SoapServiceTest, AnswersWithAnEnvelope) {
           Http::WriteText(reply, "<soapenv:Fault/>");
           reply->EndFaultReply();
        },
-       500, ENVELOPE_START + "<soapenv:Fault/>" + ENVELOPE_END},
+       500, BEFORE_CONTENT + "<soapenv:Fault/>" + AFTER_CONTENT},
       {"whole fault",
        [](const std::string&, const std::string&, Reply* reply) {
           Http::WriteText(reply, "<half>");
@@ -214,7 +215,7 @@ TEST_F(SoapServiceTest, ReadsSlowBodiesWithoutWaiting) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
    }
    for (auto& client : clients) {
-      EXPECT_EQ(ENVELOPE_START + "<a>01234567890123456789012345678</a>" + ENVELOPE_END,
+      EXPECT_EQ(BEFORE_CONTENT + "<a>01234567890123456789012345678</a>" + AFTER_CONTENT,
                 client->Receive().body);
    }
    EXPECT_EQ("\"urn:a\" none", _handler->GetHeaders());
@@ -228,6 +229,55 @@ TEST_F(SoapServiceTest, TellsOfBodiesThatEndTooEarly) {
    WireResponse response = client.Receive();
    EXPECT_EQ(500, response.status);
    EXPECT_EQ(FaultText("The client hung up in the middle of its request"), response.body);
+}
+
+TEST_F(SoapServiceTest, UnfinishedRequestsHaveACeiling) {
+   Configure({{"maxUnfinishedMegabytes", "1"}});
+   const auto refused = std::make_shared<Event>();
+   Serve("/", [refused](const std::string& body, const std::string& error, Reply* reply) {
+      if (!error.empty())
+         refused->Report();
+      Echo(body, error, reply);
+   });
+   const std::string large = Post("/", std::string(40000, 'x') + "end");  // three fit
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < 8; ++i)
+      clients.emplace_back(std::make_unique<RawClient>(GetPort()))->Send(large.substr(0, large.size() - 3));
+   ASSERT_TRUE(refused->Wait(4));
+
+   RawClient small(GetPort());
+   small.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n");
+   EXPECT_EQ(100, small.Receive().status) << "small requests have room of their own";
+   small.Send("<a/>");
+   EXPECT_EQ(200, small.Receive().status);
+
+   int served = 0;
+   for (auto& client : clients) {
+      client->Send("end");
+      const WireResponse response = client->Receive();
+      if (response.status == 200) {
+         ++served;
+      } else {
+         EXPECT_EQ(FaultText("The server has too many unfinished requests"), response.body);
+         EXPECT_TRUE(client->IsClosed());
+      }
+   }
+   EXPECT_GT(served, 0);
+   EXPECT_EQ(200, Ask(Post("/", std::string(300000, 'x'))).status) << "none is too large by itself";
+}
+
+TEST_F(SoapServiceTest, OfTwoAnswersAtOnceOneCounts) {
+   Serve("/", [](const std::string&, const std::string&, Reply* reply) {
+      std::thread rival([reply] { reply->SendFault(0, std::string(2000, 'a'), "", nullptr); });
+      reply->SendFault(0, std::string(2000, 'b'), "", nullptr);
+      rival.join();
+   });
+   RawClient client(GetPort());
+   for (int i = 0; i < 100; ++i) {
+      client.Send(Post("/", ""));
+      ASSERT_THAT(client.Receive().body,
+                  testing::AnyOf(FaultText(std::string(2000, 'a')), FaultText(std::string(2000, 'b'))));
+   }
 }
 
 TEST_F(SoapServiceTest, CompletesAReadWhoseRequestIsAnsweredMeanwhile) {
@@ -285,18 +335,26 @@ TEST(SoapConsoleTest, ServesOneRequest) {
    cgi->SetHandler(handler);
    stdio->SetHandler(handler);
 
-   EXPECT_EQ(okHead + ENVELOPE_START + "<a>0123456789</a>" + ENVELOPE_END,
+   EXPECT_EQ(okHead + BEFORE_CONTENT + "<a>0123456789</a>" + AFTER_CONTENT,
              RunOnConsole(stdio, "<a>0123456789</a>"));
    EXPECT_EQ("none none", handler->GetHeaders());
 
    setenv("CONTENT_LENGTH", "17", 1);
    setenv("HTTP_SOAPACTION", "urn:a", 1);
    setenv("HTTP_USER_AGENT", "test/1", 1);
-   EXPECT_EQ(okHead + ENVELOPE_START + "<a>0123456789</a>" + ENVELOPE_END,
+   EXPECT_EQ(okHead + BEFORE_CONTENT + "<a>0123456789</a>" + AFTER_CONTENT,
              RunOnConsole(cgi, "<a>0123456789</a>not of the request"));
    EXPECT_EQ("urn:a test/1", handler->GetHeaders());
    EXPECT_EQ(faultHead + FaultText("The request ends before its stated length"), RunOnConsole(cgi, "<a>01"));
-   for (const char* name : {"CONTENT_LENGTH", "HTTP_SOAPACTION", "HTTP_USER_AGENT"})
+   for (const char* length : {"many", "-1"}) {
+      setenv("CONTENT_LENGTH", length, 1);
+      EXPECT_EQ(faultHead + FaultText("CONTENT_LENGTH is no length"), RunOnConsole(cgi, "<a/>"));
+   }
+   unsetenv("CONTENT_LENGTH");
+   EXPECT_EQ(okHead + BEFORE_CONTENT + AFTER_CONTENT, RunOnConsole(cgi, "not of the request"));
+   setenv("HTTP_TRANSFER_ENCODING", "chunked", 1);
+   EXPECT_EQ(okHead + BEFORE_CONTENT + "<a/>" + AFTER_CONTENT, RunOnConsole(cgi, "<a/>"));
+   for (const char* name : {"HTTP_TRANSFER_ENCODING", "HTTP_SOAPACTION", "HTTP_USER_AGENT"})
       unsetenv(name);
 }
 

@@ -54,7 +54,8 @@ SAXLiteParser::SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount)
      _maxDepth(maxDepth),
      _maxElementCount(maxElementCount) {
    LUMARIN_ASSERT(bufferSize > 0, "bufferSize > 0", SOURCE);
-   LUMARIN_ASSERT(_parser != nullptr, "_parser != __null", SOURCE);
+   if (_parser == nullptr)
+      throw std::bad_alloc();
    Prepare();
 }
 
@@ -93,7 +94,8 @@ void SAXLiteParser::Start(ContextHandler* rootHandler) {
 
 char* SAXLiteParser::GetBuffer() {
    void* buffer = XML_GetBuffer(_parser, _bufferSize);
-   LUMARIN_ASSERT(buffer != nullptr, "buf != __null", SOURCE);
+   if (buffer == nullptr)
+      throw std::bad_alloc();
    _hasBuffer = true;
    return static_cast<char*>(buffer);
 }

@@ -40,7 +40,7 @@ public:
    void Start(ContextHandler* rootHandler);
 
    int GetBufferSize() const { return _bufferSize; }
-   char* GetBuffer();
+   char* GetBuffer();  // throws `std::bad_alloc` when a document has used up the memory
    // Parses what the owner wrote into the last buffer. After false the parser is done.
    bool ParseBuffer(int length, bool isFinal, std::string& error);
    // Ends the parse from outside, when there is no more to read.

@@ -14,11 +14,21 @@
 // the response later; an open response costs no thread. Each request gets exactly one answer: a response that
 // is released without being completed answers with status 500 by itself.
 //
-// A connection takes its next request when the answer to the last one is complete. Clients that stall for a
-// minute in the middle of something are hung up on, and idle connections live for 20 minutes: longer than
-// clients keep theirs. The settings "lumarin/http/stallTimeout" and "lumarin/http/idleTimeout", in seconds,
-// change that for the services that are made afterwards, and "lumarin/http/lingerTimeout" how long the last
-// answer has to get through.
+// A connection takes its next request when the answer to the last one is complete. No client can hold on to
+// what others need:
+//
+// - Clients that stall for a minute in the middle of something are hung up on ("stallTimeout"), and the last
+//   answer has 30 seconds to get through ("lingerTimeout").
+// - Idle connections live for 20 minutes, longer than clients keep theirs ("idleTimeout"). When the process
+//   has only a few descriptors left, a new client takes the place of the one that has been idle longest.
+// - A client that has vanished is found within three minutes, also while its answer is due. What is answered
+//   then is dropped. A client that has only closed its sending side still gets its answer.
+// - All unfinished requests of the process together hold some 1,024 MB at most, 512 at 32 bits
+//   ("maxUnfinishedMegabytes"). Beyond that a head gets status 503, and the read of a body throws; large
+//   requests are refused before small ones.
+//
+// The names are settings below "lumarin/http/", times in seconds, for the services that are made afterwards.
+// A value that is no number or below 1 leaves the default, with a warning.
 namespace LUMARIN_PUBLIC Lumarin {
 
 namespace System {
@@ -28,7 +38,8 @@ public:
    virtual int GetPort() = 0;
 };
 
-// Port 0 takes any free one; the address "" stands for all of the machine's. Throws when the port is taken.
+// Port 0 takes any free one; the address "" stands for all of the machine's. Throws when the port is taken,
+// or none from 0 to 65535.
 void CreateServerSocket(const std::string& address, int port, Ref<ServerSocket>& out);
 }  // namespace System
 
@@ -62,8 +73,8 @@ public:
 // InvalidArgumentException.
 class Response : public virtual Writer {
 public:
-   // Replaces a header of the same name, but for Set-Cookie, which adds one. How the message is framed is the
-   // service's own business: it ignores such headers.
+   // Replaces a header of the same name, but for Set-Cookie, which adds one. The date and how the message
+   // is framed are the service's own business: it ignores such headers.
    virtual void SetHeader(const std::string& name, const std::string& value) = 0;
 
    // These complete the response.
@@ -140,9 +151,21 @@ void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<Ht
 // earlier when there are too many and nobody has logged in to it.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
 
-// Lets the host decide in place of all that; an empty resolver brings the built-in one back.
+// Lets the host decide in place of all that; an empty resolver brings the built-in one back. It is for hosts
+// that must ask who calls with every request. Most are better served by a method that checks name and
+// password once, and gives the caller's session its SessionAuthData.
+//
+// - It decides for all HTTP services of the process, and runs on several threads at once.
+// - To ask for a password, call the response's RequestAuthentication first, then give 2. Without that the
+//   client gets a bare 401, which most take for a refusal.
+// - Each client needs a session of its own. With a session for each user, that user's clients would share
+//   what it keeps, and end each other's waits for updates.
+// - The host closes the sessions that it makes: they never time out.
 typedef Functor<int, Request*, const std::string&, Response*, Ref<Session>&> SessionResolver;
 void SetSessionResolver(const SessionResolver& resolver);
+
+// For tests that can't wait 30 minutes: sessions are closed after so many microseconds. 0 ends that.
+void SetSessionIdleTimeForTests(long long duration);
 }  // namespace Http
 
 }  // namespace Lumarin

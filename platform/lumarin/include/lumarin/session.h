@@ -149,9 +149,9 @@ private:
    };
 
    const std::string _id;
-   const std::string _nonce;
    std::atomic<long long> _lastActive;
    std::mutex _mutex;
+   std::string _nonce;                           // guarded by _mutex; made when it is first asked for
    std::vector<Binding> _bindings;               // guarded by _mutex
    Ref<SessionAuthData> _authData;               // guarded by _mutex
    RefMap<std::string, SessionObject> _objects;  // guarded by _mutex

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include <lumarin/http_server.h>
 #include <lumarin/visibility.h>
@@ -12,9 +13,27 @@
 // A handler is told of a request before its body was read, on a pool thread. It reads the body in its own
 // time and may answer from any thread, long after it returned. Each request gets exactly one answer: a reply
 // that is released without being ended answers with a fault by itself.
+//
+// What a handler has read of an unfinished request counts against the HTTP server's ceiling for those; beyond
+// it the next read fails.
 namespace LUMARIN_PUBLIC Lumarin {
 
 namespace Soap {
+// The frame of every message: ENVELOPE_START, perhaps a header, BODY_START, the content, ENVELOPE_END. The
+// content uses the prefixes without declaring them.
+inline constexpr std::string_view ENVELOPE_START =
+   "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"
+   "<soapenv:Envelope xmlns:soapenc=\"http://schemas.xmlsoap.org/soap/encoding/\"\n"
+   " xmlns:soapenv=\"http://schemas.xmlsoap.org/soap/envelope/\"\n"
+   " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"\n"
+   " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\">\n";
+inline constexpr std::string_view BODY_START = "<soapenv:Body>\n";
+inline constexpr std::string_view ENVELOPE_END = "\n</soapenv:Body>\n</soapenv:Envelope>";
+
+// The frame of a fault. Between the two goes the markup of its detail entry.
+void WriteFaultStart(Writer* writer, const std::string& text);
+void WriteFaultEnd(Writer* writer);
+
 // The other side's answer makes no sense.
 class InvalidResponseException : public Exception {
 public:
@@ -85,7 +104,7 @@ void CreateSoapSvcOnHttp(Service::Logger* logger, Http::HttpSvc* http, const std
 
 // Serve the one request that the process was started for; Start returns when its answer is written to
 // standard output. As a CGI program the process finds the body's length and the headers in its environment;
-// otherwise the body is all of standard input.
+// otherwise, and when the web server passes on a body that came in chunks, it is all of standard input.
 void CreateCgiSoapSvc(Service::Logger* logger, Ref<SoapSvc>& out);
 void CreateSoapSvcOnStdio(Service::Logger* logger, Ref<SoapSvc>& out);
 

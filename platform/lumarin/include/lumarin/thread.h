@@ -13,6 +13,9 @@
 // and in exit handlers. A callback given to the pool never runs inside the call that hands it over, so the
 // caller may hold locks that the callback takes. What a callback throws is logged, and the pool goes on.
 //
+// Threads stay behind in a fork, so a forked child has no pool and can't serve. A daemon forks before it
+// first uses the pool, a timer or a service; any other child goes on to exec.
+//
 // Durations are microseconds.
 
 namespace LUMARIN_PUBLIC Lumarin {
