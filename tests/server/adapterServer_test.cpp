@@ -2,10 +2,12 @@
 #include <stdexcept>
 #include <thread>
 
+#include <gmock/gmock.h>
 #include <lumarin/app.h>
 #include <qadel/core/faults.h>
 #include <tavor/propertyProvider.h>
 
+#include "../../platform/lumarin/tests/captured_log.h"
 #include "calls.h"
 
 using Lumarin::Ref;
@@ -94,6 +96,27 @@ TEST_F(ServerTest, AnswersEachKindOfException) {
       else if (auto* wrongType = dynamic_cast<Tavor::Fault::InvalidType*>(_answers->lastFault.Get()))
          detail = wrongType->GetArgument().Get();
       EXPECT_EQ(detail, c.detail);
+   }
+}
+
+TEST_F(ServerTest, LogsWhichMethodFailedAndWhy) {
+   const std::string unknown = "4 : Unknown exception while invoking TAVOR method run";
+   const std::string failed = "4 : Method depot.Desk.run failed: ";
+   const struct {
+      std::function<void()> run;
+      std::vector<std::string> lines;
+   } cases[] = {
+      {[] { throw Lumarin::Exception("disk full"); }, {failed + "disk full"}},
+      {[] { throw std::runtime_error("no port 7"); }, {unknown, failed + "no port 7"}},
+      {[] { throw Depot::Flooded(); },
+       {unknown, failed + "it threw the fault depot.Flooded itself, in place of calling its Throw()"}},
+      {[] { throw 7; }, {unknown}},
+   };
+   for (const auto& c : cases) {
+      CapturedLog log;
+      _desk->run = c.run;
+      Call("run");
+      EXPECT_EQ(log.GetLines(), c.lines);
    }
 }
 

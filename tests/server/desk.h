@@ -17,6 +17,7 @@ public:
    }
 
    std::string GetName() override { return "front desk"; }
+   void GetLastSlip(Lumarin::Ref<Depot::Slip>&) override {}
    std::string Echo(const std::string& text) override { return text; }
    void Run() override { run(); }
    void Hand(Tavor::MoRef*, Depot::Parcel*, Tavor::DataArray<Tavor::MoRef>*) override {}

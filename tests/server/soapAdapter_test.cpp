@@ -4,10 +4,12 @@
 #include <cstring>
 #include <thread>
 
+#include <gmock/gmock.h>
 #include <lumarin/app.h>
 #include <qadel/core/faults.h>
 #include <tavor/soapAdapter.h>
 
+#include "../../platform/lumarin/tests/captured_log.h"
 #include "../../platform/lumarin/tests/event.h"
 #include "../../platform/lumarin/tests/raw_client.h"
 #include "desk.h"
@@ -308,6 +310,37 @@ TEST_F(SoapAdapterTest, HalfAnAnswerBecomesASystemError) {
    _desk->wire = [&](Depot::Device*, Depot::Device*) { return circle; };
    EXPECT_NE(getReason(Call("Wire", "<device/>")).find("holds itself"), std::string::npos);
    circle->Clear();
+}
+
+TEST_F(SoapAdapterTest, NamesARequiredPropertyThatIsNotSet) {
+   CapturedLog log;
+   const WireResponse response = Call("Fetch", "<prop>lastSlip</prop>");
+   EXPECT_THAT(response.body, testing::HasSubstr(">Missing non-optional field<"));
+   EXPECT_EQ(GetFaultText(response), "Required property lastSlip of depot.Desk is not set");
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre("4 : " + GetFaultText(response)));
+}
+
+TEST_F(SoapAdapterTest, RefusesAtOnceWhatCouldNotServe) {
+   Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
+   Ref<SoapAdapter> adapter;
+   EXPECT_THROW(Tavor::CreateSoapAdapter(logger, nullptr, _socket, adapter),
+                Lumarin::InvalidArgumentException);
+   Tavor::CreateStdioSoapAdapter(logger, _server, adapter);
+   EXPECT_THROW(adapter->AddVersion(Tavor::FindVersionByQadelName("lone.version.version1"),
+                                    SoapAdapter::ENABLED, logger),
+                Lumarin::InvalidArgumentException);
+}
+
+TEST_F(SoapAdapterTest, CallsHaveAnOperationId) {
+   std::vector<std::string> ids;
+   _desk->run = [&] { ids.push_back(Lumarin::Service::GetLogContext(Tavor::Activation::OP_ID)); };
+   for (const std::string& header :
+        {std::string(), std::string(), std::string("<operationID>flash-7</operationID>"),
+         "<operationID>" + std::string(1000, 'x') + "</operationID>"})
+      Send(MakeRequest(MakeEnvelope(header, MakeCall("Run"))));
+   const auto number = testing::MatchesRegex("[0-9]+");
+   ASSERT_THAT(ids, testing::ElementsAre(number, number, "flash-7", std::string(64, 'x')));
+   EXPECT_NE(ids[0], ids[1]);
 }
 
 // Version 2 has a parameter more, which tells the versions apart: its calls must have it.

@@ -60,8 +60,9 @@ public:
 // One served call.
 class Activation : public Lumarin::ObjectImpl {
 public:
-   // The key of the caller's operation id in the log context of a thread. Who carries a call's work to
-   // another thread sets it there again.
+   // The key of the operation id in the log context of a thread, where the standard log finds it and a host's
+   // sink may. The default server sets it while it runs a call: to the text "operationID" of the caller's
+   // request context, or else to a number. Who carries a call's work to another thread sets it there again.
    static const char* const OP_ID;
 
    // One argument for each parameter of the method; null for an optional one that was left out.

@@ -37,7 +37,9 @@ public:
       DEFAULT_VERSION_URI = 2
    };
 
-   // Throws `AlreadyExistsException` when the version's namespace or URI is taken.
+   // Throws `AlreadyExistsException` when the version's namespace or URI is taken, and
+   // `InvalidArgumentException` when it includes no core version: it would have no fault to refuse a request
+   // with.
    virtual void AddVersion(Version* version, HandlingType type, Lumarin::Service::Logger* logger) = 0;
    // These take handlers from `CreateQadelSoapBodyHandler`, for a version that another adapter server serves.
    virtual void AddSoapBodyHandler(Lumarin::Soap::BodyHandler* handler) = 0;
@@ -46,6 +48,8 @@ public:
    // Calls under way still end and are answered.
    virtual void Stop() = 0;
 };
+
+// All of these throw `InvalidArgumentException` for a null server.
 
 // Over HTTP. `serverGuid` stands on the references in results that carry none of their own; `path` is where
 // requests are served, with all paths below it.

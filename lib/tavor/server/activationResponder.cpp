@@ -14,13 +14,25 @@ Logger* GetLogger() {
    return Lumarin::Service::GetApp()->GetLogger();
 }
 
-void LogFailureToSend(const std::exception& e) {
-   LUMARIN_LOG(GetLogger(), Logger::Error, "Failed to send response to the client: %1", e.what());
+std::string GetMethodName(Activation* activation) {
+   return activation->_method == nullptr ? "Unknown" : activation->_method->GetFullyQualifiedName();
 }
 
-Lumarin::Ref<MethodFault> ReportUnknownException(Activation* activation) {
+void LogFailure(Activation* activation, const std::string& text) {
+   LUMARIN_LOG(GetLogger(), Logger::Error, "Method %1 failed: %2", GetMethodName(activation), text);
+}
+
+void LogFailureToSend(Activation* activation, const std::exception& e) {
+   LUMARIN_LOG(GetLogger(), Logger::Error, "Failed to send response to the client: %1 (method %2)", e.what(),
+               GetMethodName(activation));
+}
+
+// What the exception says is for the log alone: nobody wrote it for clients.
+Lumarin::Ref<MethodFault> ReportUnknownException(Activation* activation, const std::string& text) {
    LUMARIN_LOG(GetLogger(), Logger::Error, "Unknown exception while invoking TAVOR method %1",
                activation->_method->GetName());
+   if (!text.empty())
+      LogFailure(activation, text);
    return new Fault::SystemError("unknown internal error");
 }
 
@@ -73,7 +85,7 @@ void ActivationResponder::Call::SendResult(Any* result) const {
    } catch (const MethodFault::Exception& e) {
       SendFault(e.GetFault());
    } catch (const Lumarin::Exception& e) {
-      LogFailureToSend(e);
+      LogFailureToSend(activation, e);
    }
 }
 
@@ -87,7 +99,7 @@ void ActivationResponder::Call::SendFault(MethodFault* fault) const {
    try {
       response->SetError(Lumarin::NarrowToType<MethodFault>(filtered));
    } catch (const std::exception& e) {
-      LogFailureToSend(e);
+      LogFailureToSend(activation, e);
    }
 }
 
@@ -97,15 +109,20 @@ Lumarin::Ref<MethodFault> GetFaultOfException(Activation* activation) {
    } catch (const MethodFault::Exception& e) {
       return e.GetFault();
    } catch (const Lumarin::TypeMismatchException& e) {
-      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
+      LogFailure(activation, e.GetMessage());
       Lumarin::Ref<Fault::InvalidType> fault(new Fault::InvalidType());
       fault->SetArgument(PropertyPath(e.GetMessage()));
       return fault;
    } catch (const Lumarin::Exception& e) {
-      LUMARIN_LOG(GetLogger(), Logger::Error, "%1", e);
+      LogFailure(activation, e.GetMessage());
       return new Fault::SystemError(e.GetMessage());
+   } catch (const std::exception& e) {
+      return ReportUnknownException(activation, e.what());
+   } catch (const MethodFault& fault) {
+      return ReportUnknownException(activation, "it threw the fault " + fault._GetType()->GetName() +
+                                                   " itself, in place of calling its Throw()");
    } catch (...) {
-      return ReportUnknownException(activation);
+      return ReportUnknownException(activation, "");
    }
 }
 

@@ -11,6 +11,7 @@
 #include "activationResponder.h"
 #include "activationScope.h"
 #include "directServer.h"
+#include "operationId.h"
 
 namespace Tavor {
 namespace {
@@ -60,6 +61,7 @@ void AdapterServerImpl::Invoke_Task(Activation* activation) {
 
 // Whatever happens in here, the caller gets an answer.
 bool AdapterServerImpl::InvokeHere(Activation* activation) {
+   const OperationIdScope operation(MakeOperationId(activation->_requestContext));
    const Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
    activation->_response = responder;
    bool isAdmitted = false;

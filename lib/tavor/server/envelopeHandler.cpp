@@ -11,6 +11,11 @@ EnvelopeHandlerImpl::EnvelopeHandlerImpl(Version* version, AdapterServer* server
    : _server(server), _logger(logger), _version(version), _serverGuid(serverGuid), _disabled(disabled) {
    if (version == nullptr)
       throw Lumarin::NotFoundException("EnvelopeHandlerImpl: _version == NULL");
+   if (server == nullptr)
+      throw Lumarin::InvalidArgumentException("the adapter server is null");
+   if (!GetDoType<RuntimeFault>()->IsVisible(version))
+      throw Lumarin::InvalidArgumentException("version " + version->GetName() +
+                                              " knows no faults: it must include a core version");
 }
 
 bool EnvelopeHandlerImpl::GetSupportedNamespace(std::string& out) {

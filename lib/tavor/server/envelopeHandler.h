@@ -13,7 +13,8 @@ namespace Tavor {
 // One served version: how requests name it, and who gets its calls.
 class EnvelopeHandlerImpl : public virtual Lumarin::Soap::BodyHandler, public Lumarin::ObjectImpl {
 public:
-   // Throws `NotFoundException` for a null version.
+   // Throws `NotFoundException` for a null version; `InvalidArgumentException` for a null server, and for a
+   // version in which no request could be refused.
    EnvelopeHandlerImpl(Version* version, AdapterServer* server, Lumarin::Service::Logger* logger,
                        const std::string& serverGuid, bool disabled);
 

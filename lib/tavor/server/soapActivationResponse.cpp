@@ -1,22 +1,12 @@
 #include "soapActivationResponse.h"
 
-#include <lumarin/xml.h>
-
 #include <qadel/core/faults.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/type.h>
 #include <tavor/version.h>
-#include "tavor/serialize/writeRaw.h"
 #include "tavor/soap/binding.h"
 
 namespace Tavor {
-namespace {
-
-const char FAULT_START[] = "<soapenv:Fault><faultcode>ServerFaultCode</faultcode><faultstring>";
-const char DETAIL_START[] = "</faultstring><detail>";
-const char FAULT_END[] = "</detail></soapenv:Fault>";
-
-}  // namespace
 
 SoapActivationResponseImpl::SoapActivationResponseImpl(Version* version, Lumarin::Soap::Reply* reply,
                                                        Lumarin::Service::Logger* logger,
@@ -82,14 +72,12 @@ std::string SoapActivationResponseImpl::GetMethodName() const {
 // In the place of all that was written before.
 void SoapActivationResponseImpl::WriteFault(MethodFault* fault) {
    _reply->BeginFaultReply();
-   WriteRaw(_reply, FAULT_START);
-   Lumarin::Xml::WriteText(_reply, fault->GetMsg());
-   WriteRaw(_reply, DETAIL_START);
+   Lumarin::Soap::WriteFaultStart(_reply, fault->GetMsg());
    Lumarin::Ref<SerializationVisitor> visitor;
    CreateSoapSerializationVisitor(_reply, _version, _serverGuid.c_str(),
                                   (GetVisibleType(fault)->GetWsdlName() + "Fault").c_str(), 0, visitor);
    SerializeObj(fault, visitor, 0);
-   WriteRaw(_reply, FAULT_END);
+   Lumarin::Soap::WriteFaultEnd(_reply);
 }
 
 // The fault's type, or its nearest base that the client knows.

@@ -18,7 +18,10 @@ public:
       : _serverGuid(serverGuid),
         _server(server),
         _service(service),
-        _requestHandler(new TavorSoapRequestHandler(logger)) {}
+        _requestHandler(new TavorSoapRequestHandler(logger)) {
+      if (server == nullptr)
+         throw Lumarin::InvalidArgumentException("the adapter server is null");
+   }
 
    void AddVersion(Version* version, HandlingType type, Logger* logger) override {
       Lumarin::Ref<Lumarin::Soap::BodyHandler> handler;

@@ -207,11 +207,23 @@ void SoapBinding::SerializeRequest(ManagedMethod* method, MoRef* target, const L
                "");
 }
 
+// The host is to blame, so its log says it too.
+void SoapBinding::FailWithoutResult(ManagedMethod* method) const {
+   const Lumarin::Ref<Fault::SystemError> fault(new Fault::SystemError(MISSING_FIELD));
+   if (ManagedProperty* property = method->GetManagedProperty())
+      fault->SetMsg("Required property " + property->GetName() + " of " + method->GetMoType()->GetName() +
+                    " is not set");
+   else
+      fault->SetMsg("Method " + method->GetFullyQualifiedName() + " gave no result");
+   LUMARIN_LOG(_logger, Logger::Error, "%1", fault->GetMsg());
+   throw Fault::SystemError::Exception(fault);
+}
+
 void SoapBinding::SerializeResponse(Lumarin::Writer* writer, ManagedMethod* method, Any* result,
                                     bool plainForm) {
    DataField* field = method->GetResult();
    if (result == nullptr && ((field != nullptr && !field->IsOptional()) || (method->IsTask() && !plainForm)))
-      ThrowSystemError(MISSING_FIELD);
+      FailWithoutResult(method);
    const std::string tag = GetReplyTag(method, plainForm);
    XmlBuffer out(writer);
    out << '<' << tag << " xmlns=\"urn:" << _version->GetWsdlNamespace() << "\">";

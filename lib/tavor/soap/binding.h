@@ -49,6 +49,7 @@ public:
 
 private:
    bool IsVisible(DataField* field) const;
+   [[noreturn]] void FailWithoutResult(ManagedMethod* method) const;
    void ExtractParamData(ManagedMethod* method, Lumarin::Xml::ElementNode* element,
                          SoapDeserializationVistor* reader, Lumarin::RefVector<Any>& args);
 
