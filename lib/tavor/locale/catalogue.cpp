@@ -57,7 +57,7 @@ bool SplitEntry(const std::string& line, std::string& key, std::string& text) {
 
 void LocaleImpl::AddLocaleData(const std::string& path, bool removable) {
    const Lumarin::Service::HeldLog heldLog;
-   std::unique_lock<Tavor::StripedLock> lock(_rwLock);
+   std::unique_lock lock(_rwLock);
    Tavor::RemovalRecord* record = nullptr;
    if (removable) {
       RemoveLocaleDataInt(path, false);
@@ -197,7 +197,7 @@ void LocaleImpl::MergeResources(ModuleTable& modules, const std::string& module,
 
 void LocaleImpl::RemoveLocaleData(const std::string& path) {
    const Lumarin::Service::HeldLog heldLog;
-   std::unique_lock<Tavor::StripedLock> lock(_rwLock);
+   std::unique_lock lock(_rwLock);
    RemoveLocaleDataInt(path, true);
 }
 

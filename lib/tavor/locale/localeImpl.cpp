@@ -26,7 +26,7 @@ Lumarin::Ref<Logger>& LocaleImpl::_log = *new Lumarin::Ref<Logger>;
 std::atomic<bool> LocaleImpl::_defaultLocaleLogged(false);
 std::atomic<bool> LocaleImpl::_englishLocaleLogged(false);
 
-Tavor::StripedLock& LocaleImpl::_rwLock = *new Tavor::StripedLock;
+Lumarin::System::StripedLock& LocaleImpl::_rwLock = *new Lumarin::System::StripedLock;
 Tavor::LocaleMap& LocaleImpl::_localeMap = *new Tavor::LocaleMap;
 Tavor::ModuleTable& LocaleImpl::_localeResMap = *new Tavor::ModuleTable;
 Tavor::RemovalMap& LocaleImpl::_removeableExtensionMap = *new Tavor::RemovalMap;
@@ -133,7 +133,7 @@ void LocaleImpl::SetLocale(const std::string& name) {
       return;
    _dataLocale = OSSetLocale(name, this);
 
-   std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+   std::shared_lock lock(_rwLock);
    for (const std::string& candidate : {_dataLocale, _dataLocale.substr(0, 2), _defaultLocale}) {
       const auto found = _localeMap.find(candidate);
       if (found != _localeMap.end()) {
@@ -151,12 +151,12 @@ std::string LocaleImpl::GetMessageLocale() {
 }
 
 std::vector<std::string> LocaleImpl::GetMessageLocales() {
-   std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+   std::shared_lock lock(_rwLock);
    return {_messageLocales.begin(), _messageLocales.end()};
 }
 
 std::vector<std::string> LocaleImpl::GetDataLocales() {
-   std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+   std::shared_lock lock(_rwLock);
    return {_dataLocales.begin(), _dataLocales.end()};
 }
 

@@ -14,10 +14,9 @@
 #include <lumarin/config.h>
 #include <lumarin/date_time.h>
 #include <lumarin/log.h>
+#include <lumarin/striped_lock.h>
 
 #include <tavor/locale.h>
-
-#include "stripedLock.h"
 
 namespace Tavor {
 
@@ -151,7 +150,7 @@ private:
    static std::atomic<bool> _englishLocaleLogged;
 
    // Guards what follows, and the objects' numeric conventions.
-   static Tavor::StripedLock& _rwLock;
+   static Lumarin::System::StripedLock& _rwLock;
    static Tavor::LocaleMap& _localeMap;                // the messages
    static Tavor::ModuleTable& _localeResMap;           // the locale definitions
    static Tavor::RemovalMap& _removeableExtensionMap;  // by directory

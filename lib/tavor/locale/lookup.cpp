@@ -68,7 +68,7 @@ LocaleImpl::Found LocaleImpl::FindText(const MsgKey& key, std::string& text) {
    bool missesDefault = false;
    Found result = Found::NO_MODULE;
    {
-      std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+      std::shared_lock lock(_rwLock);
       const KeyTable* table = FindModule(_messageModules.get(), key.module);
       if (!table) {
          missesOwn = true;
@@ -127,7 +127,7 @@ bool LocaleImpl::FindMsg(const std::string& key, std::string& text) {
 std::string LocaleImpl::GetLocaleString(const std::string& module, const std::string& key) {
    std::string text;
    {
-      std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+      std::shared_lock lock(_rwLock);
       const KeyTable* table = FindModule(&_localeResMap, module);
       if (!table || !FindKey(*table, key, text))
          return "";

@@ -96,7 +96,7 @@ void LocaleImpl::SetRuntimeLocale(const std::locale& runtimeLocale, const std::s
    // Of a decimal point of several bytes the C++ library gives the first, which would spoil the text.
    const char point = numbers.decimal_point();
 
-   std::unique_lock<Tavor::StripedLock> lock(_rwLock);
+   std::unique_lock lock(_rwLock);
    _runtimeLocale = runtimeLocale;
    _timeLocale.reset(newlocale(LC_ALL_MASK, runtimeLocale.name().c_str(), nullptr), FreeTimeLocale);
    _osLocale = platformName;

@@ -51,7 +51,7 @@ std::string LocaleImpl::FormatDecimal(double value, HdFormat size) const {
 
 std::string LocaleImpl::AddDecimalSep(std::string text) const {
    const size_t point = text.find('.');
-   std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+   std::shared_lock lock(_rwLock);
    if (point != std::string::npos && !_decimalPoint.empty())
       text[point] = _decimalPoint[0];
    return text;
@@ -59,7 +59,7 @@ std::string LocaleImpl::AddDecimalSep(std::string text) const {
 
 // Puts separators between the digits before the decimal point: at most as many as there are group sizes.
 std::string LocaleImpl::AddGroupingSep(const std::string& text) const {
-   std::shared_lock<Tavor::StripedLock> lock(_rwLock);
+   std::shared_lock lock(_rwLock);
    if (!_thousandsSep)
       return text;
    const size_t first = text[0] == '-' ? 1 : 0;
