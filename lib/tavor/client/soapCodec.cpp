@@ -9,6 +9,7 @@
 #include "tavor/soap/binding.h"
 #include "tavor/soap/messages.h"
 #include "tavor/soap/parse/documentReader.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {
@@ -135,7 +136,7 @@ void SoapCodec::ReadResult(Lumarin::Reader* body, ManagedMethod* method, Style s
                   error);
       if (isBlocking)
          throw InvalidResponseException(error);
-      throw Fault::SystemError::Exception(new Fault::SystemError("Invalid response"));
+      ThrowSystemError("Invalid response");
    }
    if (_resultFilter == nullptr)
       return;

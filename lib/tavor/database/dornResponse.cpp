@@ -4,6 +4,7 @@
 
 #include <qadel/core/faults.h>
 #include "commands.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {
@@ -35,10 +36,6 @@ void PutResult(DornWire& wire, ManagedMethod* method, Any* result) {
       wire.PutField(TASK_RESULT, method->GetTaskType(), result);
    else
       wire.PutNamed(method->GetResult(), result);
-}
-
-[[noreturn]] void ThrowSystemError(const char* reason) {
-   throw Fault::SystemError::Exception(new Fault::SystemError(reason));
 }
 
 }  // namespace

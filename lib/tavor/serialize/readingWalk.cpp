@@ -14,6 +14,7 @@
 #include "linkTable.h"
 #include "secrets.h"
 #include "tavor/types/kinds.h"
+#include "tavor/values/throwFault.h"
 #include "valueDepth.h"
 
 namespace Tavor {
@@ -21,10 +22,6 @@ namespace {
 
 // How many items an announced count makes room for at once. More come as they are read.
 const int MAX_RESERVE = 4096;
-
-[[noreturn]] void ThrowSystemError(const std::string& reason) {
-   throw Fault::SystemError::Exception(new Fault::SystemError(reason));
-}
 
 class VisitorDeserializer {
 public:

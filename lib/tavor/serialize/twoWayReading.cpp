@@ -14,6 +14,7 @@
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
+#include "tavor/values/throwFault.h"
 #include "twoWayWalk.h"
 
 namespace Tavor {

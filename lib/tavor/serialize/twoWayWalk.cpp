@@ -34,10 +34,6 @@ Type* GetCompatible(Type* type, Version* version) {
    return compatible;
 }
 
-void ThrowInvalidType(const std::string& typeName) {
-   throw Fault::InvalidType::Exception(new Fault::InvalidType(Lumarin::Optional<PropertyPath>(typeName)));
-}
-
 void FailAsMissing(Type* type, const Referrer& referrer) {
    bool isField = referrer.GetKind() == Referrer::STRUCTURE;
    throw Lumarin::NotInitializedException(type->GetName(), isField ? referrer.GetName() : std::string());

@@ -40,9 +40,6 @@ protected:
 // `type`, or its nearest base that the version knows. Throws `TypeMismatchException` when there is none.
 Type* GetCompatible(Type* type, Version* version);
 
-// Raises the InvalidType fault.
-[[noreturn]] void ThrowInvalidType(const std::string& typeName);
-
 // Throws `NotInitializedException` for a value of `type` that should stand at `referrer`.
 [[noreturn]] void FailAsMissing(Type* type, const Referrer& referrer);
 

@@ -13,6 +13,7 @@
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {
@@ -199,7 +200,7 @@ private:
             _visitor->EnumValue(&field, type, tags->GetAt(i));
          }
       } catch (const Lumarin::InvalidArgumentException&) {
-         throw Fault::SystemError::Exception(new Fault::SystemError(type->GetName()));
+         ThrowSystemError(type->GetName());
       }
    }
 

@@ -11,6 +11,7 @@
 #include <tavor/version.h>
 #include "domReader.h"
 #include "tavor/serialize/secrets.h"
+#include "tavor/values/throwFault.h"
 #include "text.h"
 #include "xmlBuffer.h"
 
@@ -45,10 +46,6 @@ std::string GetCallTag(ManagedMethod* method, bool taskForm) {
 
 std::string GetReplyTag(ManagedMethod* method, bool plainForm) {
    return GetCallTag(method, !plainForm) + RESPONSE_SUFFIX;
-}
-
-[[noreturn]] void ThrowSystemError(const std::string& reason) {
-   throw Fault::SystemError::Exception(new Fault::SystemError(reason));
 }
 
 // The result of a method as a field, so that it is written like one.

@@ -9,6 +9,7 @@
 #include <tavor/managedType.h>
 #include <tavor/moRef.h>
 #include <tavor/version.h>
+#include "tavor/values/throwFault.h"
 #include "text.h"
 
 namespace Tavor {
@@ -261,12 +262,6 @@ std::string GetElementText(const ElementNode* element) {
       if (auto text = dynamic_cast<Lumarin::Xml::TextNode*>(node))
          return text->GetText();
    return std::string();
-}
-
-void ThrowInvalidRequest(const std::string& message) {
-   Lumarin::Ref<Fault::InvalidRequest> fault = new Fault::InvalidRequest();
-   fault->SetMsg(message);
-   throw Fault::InvalidRequest::Exception(fault);
 }
 
 void CreateSoapDeserializationVisitor(Version* version, ElementNode* start,

@@ -13,7 +13,4 @@ namespace Tavor {
 // The first text in an element; "" when there is none.
 std::string GetElementText(const Lumarin::Xml::ElementNode* element);
 
-// Raises the InvalidRequest fault.
-[[noreturn]] void ThrowInvalidRequest(const std::string& message);
-
 }  // namespace Tavor

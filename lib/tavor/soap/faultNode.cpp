@@ -3,15 +3,9 @@
 #include <qadel/core/faults.h>
 #include <tavor/soapDeserialize.h>
 #include <tavor/version.h>
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
-namespace {
-
-[[noreturn]] void ThrowInvalidResponse() {
-   throw Fault::SystemError::Exception(new Fault::SystemError("invalid response"));
-}
-
-}  // namespace
 
 void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin::Ref<MethodFault>& out) {
    static const std::string SUFFIX = "Fault";
@@ -21,7 +15,7 @@ void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin:
          message = node->GetText();
    Lumarin::Xml::ElementNode* entry = Lumarin::Xml::GetFirstChildElement(fault->FindChild("detail"));
    if (entry == nullptr || entry->GetName().size() <= SUFFIX.size())
-      ThrowInvalidResponse();
+      ThrowSystemError("invalid response");
 
    const std::string name = entry->GetName();
    Type* type = version->GetWsdlType(name.substr(0, name.size() - SUFFIX.size()));
@@ -30,7 +24,7 @@ void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin:
    Lumarin::Ref<Any> value;
    DeserializeObj(reader, value);
    if (value == nullptr)
-      ThrowInvalidResponse();
+      ThrowSystemError("invalid response");
    Lumarin::Ref<MethodFault> parsed = Lumarin::NarrowToType<MethodFault>(value);
    parsed->SetMsg(message);
    out = parsed;

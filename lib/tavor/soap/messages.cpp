@@ -13,6 +13,7 @@
 #include "domReader.h"
 #include "tavor/serialize/writeRaw.h"
 #include "tavor/soap/parse/documentReader.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {

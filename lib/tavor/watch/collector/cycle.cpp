@@ -7,6 +7,7 @@
 
 #include "sessionCollector.h"
 #include "tavor/server/activationScope.h"
+#include "tavor/server/operationId.h"
 
 namespace Tavor {
 namespace PropertyCollectorInt {
@@ -123,7 +124,7 @@ void PropertyCollectorImpl::ProcessGUReqs() {
 
 // As the client, just like a call of its own. Whatever goes wrong ends this request and no other.
 void PropertyCollectorImpl::ComputeGUReq(GUReq* request, const FilterSet& triggered) {
-   const OperationIdScope operation(request);
+   const OperationIdScope operation(request->_opId);
    Activation* activation = request->_activation;
    try {
       const ActivationScope current(activation);

@@ -1,6 +1,7 @@
 #include "lookup.h"
 
 #include "diagnostics.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace PropertyCollectorInt {
@@ -15,7 +16,7 @@ void CheckPropertyProvider(AdapterServer* server, MoRef* object) {
    } catch (const Lumarin::NotFoundException&) {
       throw Fault::ManagedObjectNotFound::Exception(new Fault::ManagedObjectNotFound(object));
    } catch (const Lumarin::Exception& e) {
-      throw Fault::SystemError::Exception(new Fault::SystemError(e.GetMessage()));
+      ThrowSystemError(e.GetMessage());
    }
 }
 
@@ -31,7 +32,7 @@ Activation* GetCaller() {
 Lumarin::Ref<AdapterServer> GetServer(AdapterServer* given) {
    AdapterServer* server = given != nullptr ? given : GetAdapterServer();
    if (server == nullptr)
-      throw Fault::SystemError::Exception(new Fault::SystemError("No adapter server is installed"));
+      ThrowSystemError("No adapter server is installed");
    return server;
 }
 

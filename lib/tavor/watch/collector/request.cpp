@@ -1,6 +1,7 @@
 #include "request.h"
 
 #include <lumarin/string_util.h>
+#include "tavor/server/operationId.h"
 
 namespace Tavor {
 namespace PropertyCollectorInt {
@@ -52,7 +53,7 @@ void GUReq::Fail(MethodFault* fault) {
 }
 
 int GUReq::Answer(PublishedAccumulator* setDoneMeter) {
-   const OperationIdScope operation(this);
+   const OperationIdScope operation(_opId);
    const Lumarin::Ref<Activation> activation = std::move(_activation);
    const Lumarin::Ref<MethodFault> fault = std::move(_fault);
    const Lumarin::Ref<UpdateSet> result = std::move(_result);
@@ -82,13 +83,6 @@ std::string GUReq::ToString() const {
       _done, _from.base, _from.truncated, _wait, _maxUpdates, _firstTime,
       _result == nullptr ? "unset" : _result->GetVersion(),
       _result == nullptr ? -1 : _result->GetFilterSet()->GetLength());
-}
-
-OperationIdScope::OperationIdScope(const GUReq* request)
-   : _previous(Lumarin::Service::SetLogContext(Activation::OP_ID, request->_opId)) {}
-
-OperationIdScope::~OperationIdScope() {
-   Lumarin::Service::SetLogContext(Activation::OP_ID, _previous);
 }
 
 }  // namespace PropertyCollectorInt

@@ -63,16 +63,5 @@ public:
    Lumarin::Ref<Lumarin::System::ScheduledItem> _timer;
 };
 
-// While it lives, the thread's log lines carry the operation id of the call that made the request.
-class OperationIdScope {
-public:
-   explicit OperationIdScope(const GUReq* request);
-   OperationIdScope(const OperationIdScope&) = delete;
-   ~OperationIdScope();
-
-private:
-   const std::string _previous;
-};
-
 }  // namespace PropertyCollectorInt
 }  // namespace Tavor

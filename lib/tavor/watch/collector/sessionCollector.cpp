@@ -3,6 +3,7 @@
 #include "sessionCollector.h"
 
 #include "config.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace PropertyCollectorInt {
@@ -88,7 +89,7 @@ void PropertyCollectorImpl::CreateFilter(FilterSpec* spec, bool partialUpdates, 
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Error,
                   "Session %1 failed to create filter, limit reached (%2)", GetCaller()->_session->GetId(),
                   settings.maxFilterCount);
-      throw Fault::SystemError::Exception(new Fault::SystemError("Session filter limit exceeded"));
+      ThrowSystemError("Session filter limit exceeded");
    }
    Finish(aftermath);
    out = filter->_GetRef();
