@@ -33,8 +33,8 @@ RequestDispatcher::RequestDispatcher(Lumarin::Soap::SoapRequest* request, Lumari
    _parsed.requestContext->SetUserAgent(userAgent);
 }
 
-void RequestDispatcher::Start(const VersionSelector& selectVersion) {
-   _selectVersion = selectVersion;
+void RequestDispatcher::Start(VersionSelector selectVersion) {
+   _selectVersion = std::move(selectVersion);
    _parsed.selectVersion = [this] { return SelectVersion(); };
    _parser->Start(&_contextHandler);
    StartNextRead();
@@ -84,8 +84,7 @@ bool RequestDispatcher::SelectVersion() {
    auto found = _parsed.versionUris.find(_parsed.bodyNamespace);
    if (found != _parsed.versionUris.end())
       versionUri.Set(found->second);
-   VersionSelector select = std::move(_selectVersion);
-   if (!select(versionUri, _parsed.bodyNamespace, _request, _envelopeHandler, _error))
+   if (!_selectVersion(versionUri, _parsed.bodyNamespace, _request, _envelopeHandler, _error))
       return false;
    _parsed.version = _envelopeHandler->GetVersion();
    _response = new SoapActivationResponseImpl(_parsed.version, _reply, _logger, _session,

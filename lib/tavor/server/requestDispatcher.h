@@ -35,12 +35,13 @@ public:
                             Lumarin::Soap::SoapRequest*, Lumarin::Ref<EnvelopeHandlerImpl>&, std::string&>
       VersionSelector;
 
+   // The logger is borrowed from who makes the dispatcher, and whom the selector keeps alive.
    RequestDispatcher(Lumarin::Soap::SoapRequest* request, Lumarin::Soap::Reply* reply,
                      Lumarin::Session* session, Lumarin::Service::Logger* logger,
                      const RequestLimits& limits);
 
    // Returns at once.
-   void Start(const VersionSelector& selectVersion);
+   void Start(VersionSelector selectVersion);
 
 private:
    void StartNextRead();
@@ -56,7 +57,7 @@ private:
    Lumarin::Ref<Lumarin::Soap::SoapRequest> _request;
    const Lumarin::Ref<Lumarin::Soap::Reply> _reply;
    const Lumarin::Ref<Lumarin::Session> _session;
-   const Lumarin::Ref<Lumarin::Service::Logger> _logger;
+   Lumarin::Service::Logger* const _logger;
    const RequestLimits _limits;
    VersionSelector _selectVersion;
    Lumarin::Ref<EnvelopeHandlerImpl> _envelopeHandler;  // both null

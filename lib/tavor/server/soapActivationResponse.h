@@ -36,7 +36,7 @@ private:
 
    const Lumarin::Ref<Lumarin::Soap::Reply> _reply;
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
-   Lumarin::Ref<ManagedMethod> _method;  // null when the request failed before it was known
+   ManagedMethod* _method = nullptr;  // null when the request failed before it was known
    bool _plainForm = false;
    const Lumarin::Ref<Version> _version;
    // Held for as long as the response may come.

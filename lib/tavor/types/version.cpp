@@ -40,6 +40,10 @@ class VersionImpl : public virtual Version, public Lumarin::ObjectImpl {
 public:
    explicit VersionImpl(const VersionAttributes& info);
 
+   // It lives as long as the process, and all calls would wait for its count.
+   void IncRef() const override {}
+   void DecRef() const override {}
+
    std::string ToString() const override { return _info.name; }
    const std::string& GetName() override { return _info.name; }
    bool IsCompatible(Version* other) override { return _compatibleVersions.count(other) != 0; }
@@ -187,7 +191,6 @@ void VersionMapImpl::AddVersion(const std::string& name, const std::string& wsdl
       return;
    auto version = new VersionImpl(
       {name, wsdlNamespace, versionId, isLegacy, taskType, hasTwoOperationsForTaskMethods, serviceNamespace});
-   version->IncRef();  // for ever
    _versions.Set(name, version);
    if (!versionId.empty())
       FileVersionIdNoLock(version);
