@@ -8,7 +8,12 @@ using Lumarin::Service::Logger;
 
 EnvelopeHandlerImpl::EnvelopeHandlerImpl(Version* version, AdapterServer* server, Logger* logger,
                                          const std::string& serverGuid, bool disabled)
-   : _server(server), _logger(logger), _version(version), _serverGuid(serverGuid), _disabled(disabled) {
+   : _server(server),
+     _directServer(dynamic_cast<DirectAdapterServer*>(server)),
+     _logger(logger),
+     _version(version),
+     _serverGuid(serverGuid),
+     _disabled(disabled) {
    if (version == nullptr)
       throw Lumarin::NotFoundException("EnvelopeHandlerImpl: _version == NULL");
    if (server == nullptr)

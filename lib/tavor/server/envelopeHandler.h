@@ -7,6 +7,7 @@
 
 #include <tavor/server.h>
 #include <tavor/version.h>
+#include "directServer.h"
 
 namespace Tavor {
 
@@ -25,12 +26,14 @@ public:
    bool IsDisabled() override { return _disabled; }
 
    AdapterServer* GetServer() const { return _server; }
+   DirectAdapterServer* GetDirectServer() const { return _directServer; }  // null when it is none
    Lumarin::Service::Logger* GetLogger() const { return _logger; }
    Version* GetVersion() const { return _version; }
    const std::string& GetServerGuid() const { return _serverGuid; }
 
 private:
    const Lumarin::Ref<AdapterServer> _server;
+   DirectAdapterServer* const _directServer;
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
    const Lumarin::Ref<Version> _version;
    const std::string _serverGuid;

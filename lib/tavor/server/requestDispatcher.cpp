@@ -5,7 +5,6 @@
 #include <lumarin/panic.h>
 
 #include <qadel/core/faults.h>
-#include "directServer.h"
 
 namespace Tavor {
 namespace {
@@ -109,7 +108,7 @@ void RequestDispatcher::InvokeManagedMethod() {
       bool isAdmitted = true;
       if (method->IsTask() && _parsed.plainName)
          server->Invoke(activation);
-      else if (auto* directServer = dynamic_cast<DirectAdapterServer*>(server))
+      else if (DirectAdapterServer* directServer = _envelopeHandler->GetDirectServer())
          isAdmitted = directServer->InvokeHere(activation);
       else
          server->Invoke_Task(activation);

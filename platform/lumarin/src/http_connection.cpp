@@ -5,7 +5,6 @@
 #include <mutex>
 
 #include <lumarin/date_time.h>
-#include <lumarin/string_util.h>
 
 #include "handler_call.h"
 #include "http_commons.h"
@@ -186,7 +185,9 @@ public:
 
    const std::string& GetUri() override { return parser.GetTarget(); }
    bool GetHeader(const std::string& name, std::string& out) override { return parser.GetHeader(name, out); }
-   bool GetCredentials(std::string& user, std::string& password) override;
+   bool GetCredentials(std::string& user, std::string& password) override {
+      return parser.GetCredentials(user, password);
+   }
    int GetVersion() override { return parser.IsOldVersion() ? 0x100 : 0x110; }
 
    int Read(char* buffer, int length) override { return _connection->Read(this, buffer, length); }
@@ -205,26 +206,6 @@ public:
 private:
    const Ref<ConnectionImpl> _connection;
 };
-
-bool RequestImpl::GetCredentials(std::string& user, std::string& password) {
-   const std::string scheme = "basic ";
-   std::string header;
-   if (!GetHeader("Authorization", header) || StringUtil::ToLower(header.substr(0, scheme.size())) != scheme)
-      return false;
-   std::vector<unsigned char> bytes;
-   try {
-      StringUtil::Base64Decode(header.substr(scheme.size()), bytes);
-   } catch (const InvalidArgumentException&) {
-      return false;
-   }
-   const std::string text(bytes.begin(), bytes.end());
-   const std::size_t colon = text.find(':');
-   if (colon == std::string::npos)
-      return false;
-   user = text.substr(0, colon);
-   password = text.substr(colon + 1);
-   return true;
-}
 
 void ConnectionImpl::Start() {
    std::lock_guard<std::mutex> lock(_mutex);
@@ -613,6 +594,10 @@ void ConnectionImpl::OnOutput() {
 }
 
 }  // namespace
+
+ServerRequest* AsServed(Request* request) {
+   return CastToFinalClass<RequestImpl>(request);
+}
 
 void CreateConnection(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
                       ConnectionOwner* owner, Ref<Connection>& out) {

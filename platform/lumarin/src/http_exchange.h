@@ -32,5 +32,16 @@ public:
    virtual void HoldWhileUnderWay(Object* object) = 0;
 };
 
+// Null for what is not the server's own. Every call asks, and these are many times as fast as a dynamic cast.
+ServerRequest* AsServed(Request* request);
+ServerResponse* AsServed(Response* response);
+
+// The object as a T, if that is its very class.
+template<class T, class Base>
+T* CastToFinalClass(Base* object) {
+   const bool isOne = object && typeid(*object) == typeid(T);
+   return isOne ? static_cast<T*>(dynamic_cast<void*>(object)) : nullptr;
+}
+
 }  // namespace Http
 }  // namespace Lumarin

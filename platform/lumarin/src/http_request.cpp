@@ -1,6 +1,7 @@
 #include "http_request.h"
 
 #include <lumarin/http.h>
+#include <lumarin/string_util.h>
 
 namespace Lumarin {
 namespace Http {
@@ -108,6 +109,26 @@ bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
    if (found)
       out = std::move(joined);
    return found;
+}
+
+bool RequestParser::GetCredentials(std::string& user, std::string& password) const {
+   const std::string scheme = "basic ";
+   std::string header;
+   if (!GetHeader("Authorization", header) || StringUtil::ToLower(header.substr(0, scheme.size())) != scheme)
+      return false;
+   std::vector<unsigned char> bytes;
+   try {
+      StringUtil::Base64Decode(header.substr(scheme.size()), bytes);
+   } catch (const InvalidArgumentException&) {
+      return false;
+   }
+   const std::string text(bytes.begin(), bytes.end());
+   const std::size_t colon = text.find(':');
+   if (colon == std::string::npos)
+      return false;
+   user = text.substr(0, colon);
+   password = text.substr(colon + 1);
+   return true;
 }
 
 void RequestParser::on_request_impl(beast::http::verb verb, Text, Text target, int version, Error&) {

@@ -46,6 +46,8 @@ public:
 
    // All values of the name, whatever its letter case, joined by ",".
    bool GetHeader(const std::string& name, std::string& out) const;
+   // Name and password of basic authentication.
+   bool GetCredentials(std::string& user, std::string& password) const;
 
 private:
    typedef boost::beast::string_view Text;

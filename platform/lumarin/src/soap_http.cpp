@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <memory>
 #include <mutex>
 
@@ -19,8 +18,11 @@ const long long HELD_FOR_REQUEST = 32 * 1024;
 const long long HELD_FOR_BYTE = 4;
 const long long HELD_FOR_TAG = 96;
 
-long long EstimateHeldBytes(const char* text, int length) {
-   return length * HELD_FOR_BYTE + std::count(text, text + length, '<') * HELD_FOR_TAG;
+long long EstimateHeldBytes(std::string_view text) {
+   long long held = text.size() * HELD_FOR_BYTE;
+   for (std::size_t tag = text.find('<'); tag != text.npos; tag = text.find('<', tag + 1))
+      held += HELD_FOR_TAG;
+   return held;
 }
 
 class HttpReply : public EnvelopeReply {
@@ -112,7 +114,7 @@ void HttpSoapRequest::ServeReads() {
       if (count == 0 && !error)
          return _request->WhenReadable(MakeFunctor(this, &HttpSoapRequest::ServeReads));
       if (count > 0)
-         _request->AddHeldBytes(EstimateHeldBytes(read.buffer, count));
+         _request->AddHeldBytes(EstimateHeldBytes(std::string_view(read.buffer, count)));
       {
          std::lock_guard<std::mutex> lock(_mutex);
          read.done = std::move(_read.done);
@@ -193,8 +195,12 @@ void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
       case -1: return response->SendStatus(Http::ResponseCode::ServiceUnavailable);
       case 2: return response->SendStatus(Http::ResponseCode::Unauthorized);
    }
-   Ref<HttpSoapRequest> soapRequest(new HttpSoapRequest(NarrowToType<Http::ServerRequest>(request), _logger));
-   Ref<Reply> reply(new HttpReply(NarrowToType<Http::ServerResponse>(response)));
+   Http::ServerRequest* servedRequest = AsServed(request);
+   Http::ServerResponse* servedResponse = AsServed(response);
+   if (!servedRequest || !servedResponse)
+      throw InvalidArgumentException("a SOAP service needs an HTTP service from CreateHttpSvc");
+   Ref<HttpSoapRequest> soapRequest(new HttpSoapRequest(servedRequest, _logger));
+   Ref<Reply> reply(new HttpReply(servedResponse));
    soapRequest->Serve(_handler, reply, session);
 }
 
