@@ -2,7 +2,6 @@
 // plain Beast server that answers the same bytes in the same run.
 
 #include <lumarin/soap.h>
-#include <lumarin/thread.h>
 
 #include "httpPeers.h"
 
@@ -32,7 +31,7 @@ private:
    const std::string _body;
 };
 
-// Reads a call and answers it from a work item of its own, as calls of managed objects are.
+// Reads a call and answers it on the same thread, as calls of managed objects are.
 class Call : public ObjectImpl {
 public:
    explicit Call(Soap::Reply* reply) : _reply(reply) {}
@@ -45,7 +44,7 @@ private:
       if (!error && count > 0)
          Read(request);
       else if (!error)
-         System::GetThreadPool()->QueueWork(MakeFunctor(this, &Call::Answer));
+         Answer();
    }
    void Answer() {
       static const std::string text = "<PingResponse xmlns=\"urn:demo\"></PingResponse>";

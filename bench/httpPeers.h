@@ -6,6 +6,7 @@
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -15,6 +16,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -105,6 +107,8 @@ public:
    HttpClient(const HttpClient&) = delete;
    ~HttpClient() { close(_socket); }
 
+   void ForgetCookie() { _cookie.clear(); }
+
    // Gives the body of the answer.
    std::string Ask() {
       const std::string request = "POST /soap HTTP/1.1\r\nHost: localhost\r\nContent-Type: text/xml\r\n" +
@@ -139,9 +143,33 @@ private:
    std::string _cookie;
 };
 
-// Answers a second to that many clients, each of which asks again as soon as it has its answer.
-inline double MeasureAnswers(int port, int clients, const std::string& body, const std::string& expected) {
-   std::atomic<long long> answers(0);
+// What the process or the calling thread has used so far.
+struct Usage {
+   explicit Usage(int who) {
+      rusage used;
+      getrusage(who, &used);
+      microseconds =
+         (used.ru_utime.tv_sec + used.ru_stime.tv_sec) * 1e6 + used.ru_utime.tv_usec + used.ru_stime.tv_usec;
+      switches = used.ru_nvcsw + used.ru_nivcsw;
+   }
+
+   double microseconds;  // of processor time
+   double switches;      // of context
+};
+
+// How a server did. The costs are its own, for one answer: those of the process less those of the clients.
+struct Answering {
+   double rate;  // answers a second
+   double microseconds;
+   double switches;
+};
+
+// That many clients, each of which asks again as soon as it has its answer.
+inline Answering MeasureAnswering(int port, int clients, const std::string& body, const std::string& expected,
+                                  bool keepsCookie = true) {
+   std::mutex mutex;  // guards the two that follow
+   long long answers = 0;
+   Usage notTheServers(RUSAGE_SELF);
    std::atomic<bool> isOver(false);
    std::vector<std::thread> threads;
    const auto start = std::chrono::steady_clock::now();
@@ -149,15 +177,29 @@ inline double MeasureAnswers(int port, int clients, const std::string& body, con
       threads.emplace_back([&] {
          HttpClient client(port, body);
          long long count = 0;
-         for (; !isOver; ++count)
+         for (; !isOver || count == 0; ++count) {
             if (client.Ask() != expected)
                Fail("a wrong answer");
+            if (!keepsCookie)
+               client.ForgetCookie();
+         }
+         const Usage own(RUSAGE_THREAD);
+         const std::lock_guard<std::mutex> lock(mutex);
          answers += count;
+         notTheServers.microseconds += own.microseconds;
+         notTheServers.switches += own.switches;
       });
    }
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
    isOver = true;
    for (std::thread& thread : threads)
       thread.join();
-   return answers / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+   const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+   const Usage all(RUSAGE_SELF);
+   return {answers / seconds, (all.microseconds - notTheServers.microseconds) / answers,
+           (all.switches - notTheServers.switches) / answers};
+}
+
+inline double MeasureAnswers(int port, int clients, const std::string& body, const std::string& expected) {
+   return MeasureAnswering(port, clients, body, expected).rate;
 }
