@@ -133,6 +133,8 @@ public:
          Mutate(Pick(spec->GetObjectSet())->GetSelectSet());
       else if (_random.Chance(.5))
          spec->GetPropSet()->Append(Report(PickType(), {}));
+      else if (_random.Chance(.5))
+         spec->GetObjectSet()->Append(From(new MoRef(GetMoType<Network::Meter>(), "m1")));
       else
          spec->GetObjectSet()->Append(_random.MakeSpec()->GetObjectSet()->GetAt(0));
       return spec;
