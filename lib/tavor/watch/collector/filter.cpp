@@ -75,7 +75,6 @@ void FilterImpl::DropNoLock() {
 
 void FilterImpl::DestroyInt() {
    _updateChecker = nullptr;
-   _rules = nullptr;
    Lumarin::Ref<FilterSpec> spec;  // these three are released after the lock
    ObjectSet changed, destroyed;
    Unregister(this);

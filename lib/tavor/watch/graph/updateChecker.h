@@ -36,6 +36,9 @@ public:
    // Holds all three. `listener` is registered with the objects that the rules reach, until the checker is
    // destroyed. Of each object the last `versionHistorySize` states are kept, at least 2. `initialVersion` is
    // the new version of the first computation.
+   //
+   // The listener must hold the rules too. An object that is just leaving its server can't be found to
+   // unregister, and points into them for as long as it has the listener.
    UpdateChecker(AdapterServer* server, ChangeListener* listener, Rules* rules, bool partialUpdates,
                  unsigned versionHistorySize, long long initialVersion);
    ~UpdateChecker() override;
