@@ -1,5 +1,4 @@
 #include <quillet/saml_token.h>
-#include <boost/make_shared.hpp>
 
 #include <gmock/gmock.h>
 
@@ -41,16 +40,6 @@ public:
    }
 };
 
-class IssuedToken : public Quillet::SamlToken {
-public:
-   explicit IssuedToken(const std::string& xml) : _xml(xml) {}
-   std::string GetXml() const override { return _xml; }
-   int GetConfirmationType() const override { return 1; }
-
-private:
-   const std::string _xml;
-};
-
 // All the way: a client's context becomes a signed header, and the served method learns who called.
 TEST(ServedRequest, ReachesTheMethodWithItsCaller) {
    Ref<Tavor::AdapterServer> server;
@@ -68,13 +57,7 @@ TEST(ServedRequest, ReachesTheMethodWithItsCaller) {
 
    const Identity service("token service"), holder("holder");
    Tavor::SetStsCertificates({service.GetCertificate()});
-   Tavor::AuthnInfo info;
-   info.token =
-      boost::make_shared<IssuedToken>(TestSupport::SignAssertion(TestSupport::GetAssertion(holder), service));
-   info.signingKey = holder.GetKey();
-   Ref<Tavor::RequestContext> context;
-   Tavor::CreateRequestContext(context);
-   context->SetAuthnInfo(info);
+   const Ref<Tavor::RequestContext> context = TestSupport::MakeSigningContext(service, holder);
 
    Ref<Lumarin::StringWriter> writer;
    Lumarin::CreateStringWriter(writer);

@@ -2,6 +2,10 @@
 
 #include <string>
 
+#include <quillet/saml_token.h>
+#include <boost/make_shared.hpp>
+
+#include <tavor/requestContext.h>
 #include <tavor/wsSecurity.h>
 
 #include "support/signing.h"
@@ -38,6 +42,28 @@ inline std::string SignRequest(const std::string& request, const Identity& holde
    Lumarin::Ref<Tavor::RequestSigner> signer(new Tavor::RequestSigner);
    signer->SignRequest(reader, holder.GetKey(), writer);
    return writer->ToString();
+}
+
+class IssuedToken : public Quillet::SamlToken {
+public:
+   explicit IssuedToken(const std::string& xml) : _xml(xml) {}
+   std::string GetXml() const override { return _xml; }
+   int GetConfirmationType() const override { return 1; }
+
+private:
+   const std::string _xml;
+};
+
+// The context of a client to whom the service has issued a token.
+inline Lumarin::Ref<Tavor::RequestContext> MakeSigningContext(const Identity& service,
+                                                              const Identity& holder) {
+   Tavor::AuthnInfo info;
+   info.token = boost::make_shared<IssuedToken>(SignAssertion(GetAssertion(holder), service));
+   info.signingKey = holder.GetKey();
+   Lumarin::Ref<Tavor::RequestContext> context;
+   Tavor::CreateRequestContext(context);
+   context->SetAuthnInfo(info);
+   return context;
 }
 
 }  // namespace TestSupport

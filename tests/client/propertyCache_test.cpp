@@ -1,0 +1,393 @@
+#include <random>
+#include <thread>
+
+#include <gmock/gmock.h>
+
+#include <tavor/printValue.h>
+#include <tavor/propertyCollector.h>
+
+#include "clients.h"
+#include "updates.h"
+
+namespace {
+
+using Lumarin::Ref;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using namespace Tavor;
+
+typedef Core::InvalidProperty::Exception InvalidProperty;
+
+Rack::Port* NewPort(const std::string& key, int speed = 1) {
+   auto* port = new Rack::Port();
+   port->SetKey(key);
+   port->SetSpeed(speed);
+   return port;
+}
+
+Rack::Fan* NewFan(int key, int speed = 1) {
+   return new Rack::Fan(key, speed);
+}
+
+Rack::Cable* NewCable(MoRef* key) {
+   return new Rack::Cable(key, {});
+}
+
+Rack::Config* NewConfig() {
+   auto* config = new Rack::Config();
+   config->SetName(std::string("north"));
+   config->SetPorts(NewDataArray(NewPort("a"), NewPort("b\"]."), NewPort("c")));
+   config->SetFans(NewDataArray(NewFan(1), NewFan(2), NewFan(1, 5)));
+   config->SetCables(NewDataArray(NewCable(nullptr), NewCable(NewDeviceRef("d"))));
+   config->SetTags(new Array<std::string>{"x", "y"});
+   config->SetVlans(new Array<int>{10, 20});
+   config->SetPeers(NewDataArray(NewDeviceRef("d"), NewDeviceRef("e")));
+   config->SetUplink(std::string("c"));
+   config->SetTrunk(new Array<std::string>{"a", "gone"});
+   config->SetExtra(new Array<int>{1});
+   return config;
+}
+
+std::string Show(const Any* value) {
+   return Lumarin::PrintFormatter::PrintToString(PrintValue(value));
+}
+
+class Cache : public testing::Test {
+protected:
+   Cache() { Restart(false); }
+
+   void Restart(bool coarse) {
+      CreatePropertyCache(coarse, _cache);
+      Apply({Assign("config", NewConfig()), Assign("firmware", "4.2")});
+   }
+
+   // What is left of the changes, as "op path".
+   std::vector<std::string> Apply(const Lumarin::RefVector<Change>& changes) {
+      _batch = NewDataArray(NewUpdate("device-7", changes));
+      _cache->ApplyUpdates(_batch);
+      return GetChangesLeft();
+   }
+
+   std::vector<std::string> GetChangesLeft() {
+      std::vector<std::string> left;
+      DataArray<Change>* changes = _batch->GetAt(0)->GetChangeSet();
+      for (int i = 0; i < changes->GetLength(); i++)
+         left.push_back(GetEnumType<Change::Op>()->EnumToString(Box(changes->GetAt(i)->GetOp())) + " " +
+                        changes->GetAt(i)->GetName());
+      return left;
+   }
+
+   Ref<Any> Get(const std::string& property, const std::string& id = "device-7") {
+      Ref<Any> value = Box("not touched");
+      _cache->GetAnyProperty(id, property, value);
+      return value;
+   }
+
+   void AddFilter(Lumarin::Functor<void, Any*> filter) { _cache->AddFilter(filter); }
+
+   Ref<PropertyCache> _cache;
+   Batch _batch;
+   CapturedLog _log;
+};
+
+// Lets every line through while it lives.
+struct Tracing {
+   Tracing() { Lumarin::Service::GetDefaultLogger()->SetLevelMask(~0u); }
+   ~Tracing() { Lumarin::Service::GetDefaultLogger()->SetLevelMask(30); }
+};
+
+TEST_F(Cache, GivesCopiesOfWhatItWasTold) {
+   EXPECT_EQ(Unbox<std::string>(Get("firmware")), "4.2");
+   Unbox<Rack::Config*>(Get("config"))->GetPorts()->GetAt(0)->SetSpeed(9);
+   EXPECT_EQ(Show(Get("config")), Show(Ref<Any>(NewConfig())));
+   EXPECT_EQ(Get("ports"), nullptr);
+   EXPECT_EQ(Get("firmware", "device-8"), nullptr);
+   Apply({Assign("config", nullptr)});
+   EXPECT_EQ(Get("config"), nullptr);
+}
+
+TEST_F(Cache, TakesChangesWithoutEffectOutOfTheBatch) {
+   EXPECT_THAT(Apply({Assign("firmware", "4.2"), Assign("pin", 1), Assign("ports", nullptr),
+                      Assign("config", NewConfig()), Assign("config.name", "north"),
+                      Assign("config.ports.length", 7), Assign("config.ports[\"a\"]", NewPort("a")),
+                      new Change("config.ports[\"z\"].speed", Change::Op::IndirectRemove, nullptr),
+                      Assign("config.height", 2)}),
+               ElementsAre("assign pin", "assign config.height"));
+}
+
+TEST_F(Cache, AppliesLeavesLast) {
+   Batch batch = NewDataArray(NewUpdate("device-7", {}, ObjectUpdate::Kind::Leave),
+                              NewUpdate("device-7", {Assign("firmware", "5")}, ObjectUpdate::Kind::Enter),
+                              NewUpdate("device-9", {}, ObjectUpdate::Kind::Leave));
+   _cache->ApplyUpdates(batch);
+   EXPECT_EQ(Get("firmware"), nullptr);
+}
+
+TEST_F(Cache, SplitsWholeChangesOnceItHasSeenAPartialOne) {
+   const auto change = [] {
+      Rack::Config* config = NewConfig();
+      config->SetHeight(2);
+      config->GetPeers()->RemoveAt(0);
+      config->GetPeers()->Append(NewDeviceRef("f"));
+      return Assign("config", config);
+   };
+   EXPECT_THAT(Apply({change()}), ElementsAre("assign config"));
+   Apply({Assign("config.height", 3), Assign("config", NewConfig())});
+   EXPECT_THAT(Apply({Assign("pin", 1), change(), Assign("firmware", "4.2"), Assign("firmware", "5")}),
+               ElementsAre("assign pin", "add config.peers[\"f\"]", "remove config.peers[\"d\"]",
+                           "assign config.height", "assign firmware"));
+   EXPECT_EQ(Unbox<int>(_batch->GetAt(0)->GetChangeSet()->GetAt(3)->GetVal()), 2);
+   EXPECT_EQ(Show(Get("config")), Show(Ref<Change>(change())->GetVal()));
+}
+
+TEST_F(Cache, ChangesParts) {
+   typedef Rack::Config& C;
+   const std::pair<Ref<Change>, std::function<void(C)>> cases[] = {
+      {Assign("config.name", nullptr), [](C c) { c.SetName({}); }},
+      {Assign("config.ports[\"b\\\"].\"].speed", 4), [](C c) { c.GetPorts()->GetAt(1)->SetSpeed(4); }},
+      {Assign("config.ports[\"c\"]", NewPort("c", 4)), [](C c) { c.GetPorts()->GetAt(2)->SetSpeed(4); }},
+      {Add("config.ports[\"a\"]", NewPort("a")), [](C c) { c.GetPorts()->Append(NewPort("a")); }},
+      {Remove("config.fans[1]"), [](C c) { c.GetFans()->RemoveAt(0); }},
+      {Remove("config.cables[\"d\"]"), [](C c) { c.GetCables()->RemoveAt(1); }},
+      {Add("config.tags[\"z\"]", "z"), [](C c) { c.GetTags()->Append("z"); }},
+      {Remove("config.tags[\"x\"]"), [](C c) { c.SetTags(new Array<std::string>{"y"}); }},
+      {Add("config.vlans[30]", 30), [](C c) { c.GetVlans()->Append(30); }},
+      {Remove("config.vlans[20]"), [](C c) { c.SetVlans(new Array<int>{10}); }},
+      {Add("config.extra[2]", 2),
+       [](C c) {
+          c.SetExtra(new Array<int>{1, 2});
+       }},
+      {Remove("config.peers[\"d\"]"), [](C c) { c.GetPeers()->RemoveAt(0); }},
+      {Assign("config.peers[\"d\"]", NewDeviceRef("f")),
+       [](C c) { c.GetPeers()->SetAt(0, NewDeviceRef("f")); }},
+      {Assign("config.uplink", "a"), [](C c) { c.SetUplink(std::string("a")); }},
+      {Assign("config.uplink.speed", 4), [](C c) { c.GetPorts()->GetAt(2)->SetSpeed(4); }},
+      {Assign("config.trunk[\"a\"].speed", 4), [](C c) { c.GetPorts()->GetAt(0)->SetSpeed(4); }}};
+   for (const auto& [change, byHand] : cases) {
+      Restart(false);
+      const Ref<Rack::Config> expected(NewConfig());
+      byHand(*expected);
+      EXPECT_EQ(Apply({change}).size(), 1u) << change->GetName();
+      EXPECT_EQ(Show(Get("config")), Show(expected)) << change->GetName();
+   }
+}
+
+TEST_F(Cache, RetriesAChangeThatCameTooEarly) {
+   EXPECT_THAT(Apply({Assign("config.fans[7].speed", 4), Assign("config.fans[8].speed", 1),
+                      Add("config.fans[7]", NewFan(7)), Add("config.fans[8]", NewFan(8))}),
+               ElementsAre("assign config.fans[7].speed", "add config.fans[7]", "add config.fans[8]"));
+   EXPECT_EQ(Unbox<Rack::Config*>(Get("config"))->GetFans()->GetAt(3)->GetSpeed().Get(), 4);
+}
+
+TEST_F(Cache, RefusesWhatDoesNotFitAndStaysAsItWas) {
+   const std::string unknown = "Update referred to unknown property: rack.Device:device-7.config";
+   const std::string failed = "error: Failed to apply property path update: ";
+   const std::pair<Ref<Change>, std::string> cases[] = {
+      {Add("firmware", "5"), ""},
+      {Assign("colour", "red"), ""},
+      {Assign("", "red"), ""},
+      {Assign("config.", 1), ""},
+      {Assign("counters.load", 1),
+       "Failed to apply partial update for property counters: no original value in cache"},
+      {Assign("pin.x", 1),
+       "Failed to apply partial update for property pin: original value in cache is empty"},
+      {Assign("config.colour", 1), unknown + ".colour"},
+      {Assign("config[1]", 1), unknown},
+      {Assign("config.standby.name", "a"), unknown},
+      {Assign("config.ports.speed", 1), unknown},
+      {Assign("config.ports[\"a\"]x", 1), unknown},
+      {Remove("config.ports[1]"), unknown},
+      {Remove("config.fans[one]"), unknown},
+      {Remove("config.notes[\"a\"]"), unknown},
+      {Remove("config.serials[1]"), unknown},
+      {Remove("config.name"), unknown},
+      {Add("config.tags[\"z\"]", nullptr), unknown},
+      {Assign("config.tags[\"x\"]", "z"), unknown},
+      {Assign("config.peers[\"d\"]", "d"), unknown},
+      {Assign("config.fans[1]", nullptr), unknown},
+      {Assign("config.trunk[\"gone\"].speed", 1), unknown},
+      {Assign("config.fans[1]", 1), "Object must be either a data object or a fault, but it is 4"},
+      {Remove("config.ports[\"z\"]"), failed + "No data object found for key z"},
+      {Remove("config.fans[9]"), failed + "No data object found for 9"},
+      {Remove("config.peers[\"z\"]"), failed + "Moref z not found"},
+      {Remove("config.tags[\"z\"]"), failed + "No string found for key z"},
+      {Remove("config.vlans[9]"), failed + "No int found for 9"},
+      {Assign("config.height", "high"), failed + "Wrong property type string for height (config.height):"},
+      {Assign("config.fans[1].key", nullptr), failed + "Wrong property type (null) for key"}};
+   Apply({Assign("pin", nullptr)});
+   const std::string before = Show(Get("config"));
+   for (const auto& [change, logged] : cases) {
+      CapturedLog log;
+      EXPECT_THROW(Apply({change}), InvalidProperty) << change->GetName();
+      if (!logged.empty()) {
+         EXPECT_THAT(log.GetLines(), Contains(HasSubstr(logged))) << change->GetName();
+      }
+   }
+   for (Change* change : {Add("config.fans[3]", NewPort("a")), Assign("config.fans[1]", NewPort("a")),
+                          Add("config.vlans[3]", "3"), Assign("config.name.first", "a"), (Change*)nullptr})
+      EXPECT_THROW(Apply({change}), Lumarin::TypeMismatchException);
+   EXPECT_EQ(Show(Get("config")), before);
+}
+
+TEST_F(Cache, KeepsWhatCameBeforeAFailureAndNothingAfterIt) {
+   _batch = NewDataArray(NewUpdate("device-7", {Assign("firmware", "4.2"), Assign("pin", 1),
+                                                Assign("config.colour", 1), Assign("firmware", "5")}),
+                         NewUpdate("device-7", {}, ObjectUpdate::Kind::Leave));
+   EXPECT_THROW(_cache->ApplyUpdates(_batch), InvalidProperty);
+   EXPECT_THAT(GetChangesLeft(), ElementsAre("assign pin", "assign config.colour", "assign firmware"));
+   std::thread([&] {
+      EXPECT_EQ(Unbox<int>(Get("pin")), 1);
+      EXPECT_EQ(Unbox<std::string>(Get("firmware")), "4.2");
+   }).join();
+}
+
+TEST_F(Cache, TakesAValueThatCannotBeCompared) {
+   EXPECT_THAT(Apply({Assign("firmware", 5)}), ElementsAre("assign firmware"));
+   EXPECT_THAT(_log.GetLines(),
+               ElementsAre("4 PropertyCache: Failed to diff device-7:firmware, had string, got int"));
+   EXPECT_EQ(Unbox<int>(Get("firmware")), 5);
+}
+
+TEST_F(Cache, LetsNoValueGrowDeeperAndDeeper) {
+   const auto grow = [&](const std::function<Change*(int)>& deeper) {
+      for (int i = 0; i < 1000; i++)
+         Apply({deeper(i)});
+   };
+   std::string path = "config";
+   EXPECT_THROW(grow([&](int) { return Assign(path += ".standby", new Rack::Config()); }), InvalidProperty);
+
+   Restart(false);
+   EXPECT_THROW(grow([](int i) {
+                   const std::string key = std::to_string(i / 2);
+                   return i % 2 == 0 ? Assign("config.uplink.breakout", NewPort(key))
+                                     : Assign("config.uplink", key);
+                }),
+                InvalidProperty);
+}
+
+TEST_F(Cache, ShowsValuesToItsFilters) {
+   std::vector<std::string> seen;
+   AddFilter([&](Any* value) {
+      const auto config = dynamic_cast<Rack::Config*>(value);
+      seen.push_back((config  ? config->GetName().Get()
+                      : value ? Unbox<std::string>(value)
+                              : "unset") +
+                     " over " + Unbox<std::string>(Get("firmware")));
+   });
+   Apply({Assign("firmware", "5"), Assign("firmware", "5"), Assign("pin", nullptr),
+          Assign("config.name", "south"), Assign("config.name", "south"),
+          new Change("config.name", Change::Op::IndirectRemove, nullptr)});
+   EXPECT_THAT(seen, ElementsAre("5 over 4.2", "5 over 5", "unset over 5", "south over 5", "south over 5"));
+}
+
+TEST_F(Cache, KeepsSecretsOutOfTheLog) {
+   const Tracing tracing;
+   const Ref<Rack::Config> config(NewConfig());
+   config->GetPorts()->GetAt(0)->SetCommunity(std::string("4711"));
+   Apply({Assign("pin", 4711), Assign("config.ports[\"a\"].community", "47110"), Assign("config", config)});
+   EXPECT_THROW(Apply({Assign("config.ports[\"a\"].community", 4711)}), InvalidProperty);
+   EXPECT_THAT(_log.GetLines(), Contains(HasSubstr("Updated whole property device-7:pin (assign):")));
+   EXPECT_THAT(_log.GetLines(), Contains(HasSubstr("Replacing change device-7:config with:")));
+   EXPECT_THAT(_log.GetLines(), Not(Contains(HasSubstr("4711"))));
+}
+
+// Few keys, so that two of them have much in common.
+Ref<Rack::Config> MakeRandomConfig(std::mt19937& random, int depth) {
+   const auto sometimes = [&] { return random() % 2 == 0; };
+   const Ref<Rack::Config> config(new Rack::Config());
+   for (int i = 0; i < 3; i++) {
+      const std::string key = std::string("a.]").substr(0, i + 1) + (random() % 20 == 0 ? "\"" : "");
+      if (sometimes())
+         config->GetPorts()->Append(NewPort(key, sometimes()));
+      if (sometimes())
+         config->GetFans()->Append(NewFan(-i, sometimes()));
+      if (sometimes())
+         config->GetCables()->Append(NewCable(NewDeviceRef(key)));
+      if (sometimes())
+         config->GetNotes()->Append(new Rack::Note(key));
+      if (sometimes())
+         config->GetTags()->Append(key);
+      if (sometimes())
+         config->GetVlans()->Append(i);
+      if (sometimes())
+         config->GetSerials()->Append(i);
+      if (sometimes())
+         config->GetPeers()->Append(NewDeviceRef(key));
+      if (sometimes())
+         config->GetTrunk()->Append(key);
+      if (sometimes())
+         config->SetUplink(key);
+   }
+   if (depth > 0 && sometimes())
+      config->SetStandby(MakeRandomConfig(random, depth - 1));
+   if (depth > 0) {
+      const Ref<Rack::Config> other = MakeRandomConfig(random, 0);
+      const Ref<Any> extras[] = {nullptr,
+                                 other,
+                                 other->GetFans(),
+                                 other->GetVlans(),
+                                 NewDataArray<Any>(NewFan(sometimes())),
+                                 NewDataArray<Any>(NewDeviceRef("d"))};
+      config->SetExtra(extras[random() % std::size(extras)]);
+   }
+   return config;
+}
+
+TEST_F(Cache, TakesEveryWholeValueWithCoarseConversion) {
+   Restart(true);
+   std::mt19937 random(7);
+   std::size_t parts = 0;
+   for (int i = 0; i < 200; i++) {
+      const Ref<Rack::Config> config = MakeRandomConfig(random, 2);
+      ASSERT_NO_THROW(parts += Apply({Assign("config", config)}).size())
+         << Show(Get("config")) << Show(config);
+      ASSERT_EQ(Show(Get("config")), Show(config));
+   }
+   EXPECT_GT(parts, 1000u);
+}
+
+// All the way: the server's journal, its collector, SOAP, the cache.
+TEST_F(Cache, FollowsAServersCollector) {
+   typedef Core::PropertyCollector Collector;
+   Host host;
+   SetAdapterServer(host.server);
+   Ref<Collector> served;
+   CreatePropertyCollector("collector", host.server, served);
+   host.server->RegisterManagedObject(served);
+
+   const Ref<StubAdapter> adapter = Client().Connect(host.Listen());
+   const Ref<Collector> collector = new Core::PropertyCollectorStub("collector", adapter, nullptr);
+   const Ref<Collector::FilterSpec> spec(new Collector::FilterSpec(
+      NewDataArray(new Collector::PropertySpec("rack.Device", true, nullptr)),
+      NewDataArray(new Collector::ObjectSpec(host.device->_GetRef(), {}, nullptr)), {}));
+   Ref<MoRef> filter;
+   collector->CreateFilter(spec, true, filter);
+
+   std::mt19937 random(11);
+   std::string version;
+   for (int i = 0; i < 100; i++) {
+      Ref<Rack::Config> config;
+      for (int changes = 1 + i % 3; changes > 0; changes--)
+         host.device->Configure(config = MakeRandomConfig(random, 2));
+      Ref<Collector::UpdateSet> updateSet;
+      collector->WaitForUpdates(version, updateSet);
+      version = updateSet->GetVersion();
+      Batch batch = updateSet->GetFilterSet()->GetAt(0)->GetObjectSet();
+      const std::string story = Show(Get("config")) + Show(batch);
+      EXPECT_NO_THROW(_cache->ApplyUpdates(batch)) << story;
+      PropertyDiffSet diffs;  // the order of items with keys is not kept
+      DiffAnys("config", Get("config"), config, diffs);
+      if (diffs.added.size() + diffs.deleted.size() + diffs.modified.size() > 0) {
+         ADD_FAILURE() << story << Show(config);
+         break;
+      }
+   }
+   EXPECT_THAT(_log.GetLines(), testing::IsEmpty());
+   Ref<Collector::Filter>(new Collector::FilterStub(filter->GetId(), adapter, nullptr))->Destroy();
+   host.server->UnregisterManagedObject(served);
+   SetAdapterServer(nullptr);
+}
+
+}  // namespace
