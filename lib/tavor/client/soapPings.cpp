@@ -33,10 +33,11 @@ public:
 }  // namespace
 
 void SoapStubAdapterImpl::AssertConsistency() const {
-   const bool hasPing = _state._pingRequest != nullptr;
+   const Http::PendingRequestItem* ping = _state._pingRequest;
+   const bool hasPing = ping != nullptr;
    const bool hasTimeout = _state._pingTimeoutTimer != nullptr;
    const bool hasInterval = _state._pingIntervalTimer != nullptr;
-   const bool isUnsent = hasPing && typeid(*_state._pingRequest) == typeid(TerminatableItem);
+   const bool isUnsent = hasPing && typeid(*ping) == typeid(TerminatableItem);
 
    if (_pingTimeout == -1 || isUnsent)
       LUMARIN_ASSERT(!hasTimeout, "_state._pingTimeoutTimer == __null", SOURCE);

@@ -110,6 +110,7 @@ SoapStubAdapterImpl::SoapStubAdapterImpl(Http::UserAgent* userAgent, const std::
 
 void SoapStubAdapterImpl::InvokeCommon(const OutgoingCall& call, Ref<Any>& result) {
    const Ref<Http::ClientRequest> request = _codec->WriteSoapRequest(call);
+   request->PromiseToWait();
    const Ref<Http::UserAgent> agent = GetOpenUserAgent();
    Ref<Http::PendingRequestItem> item;
    agent->SendRequest(

@@ -57,6 +57,9 @@ public:
          _headers.push_back({name, value});
    }
 
+   void PromiseToWait() override { _willBeAwaited = true; }
+   bool WillBeAwaited() const { return _willBeAwaited; }
+
    // As it goes over the wire.
    std::string GetText(const std::string& host, const std::string& cookies) {
       std::string text;
@@ -95,6 +98,7 @@ private:
    const std::string _path;
    std::vector<Header> _headers;
    std::string _body;
+   bool _willBeAwaited = false;
 };
 
 // The object as the layer's own class. Throws for null, and for an implementation of somebody else's.
@@ -115,9 +119,9 @@ public:
    void SendRequest(ClientRequest* request, const RequestDone& done, Ref<PendingRequestItem>& item) override {
       const std::string cookies = _cookies ? _cookies->GetCookies() : "";
       CheckHeader("Cookie", cookies);
-      std::string text =
-         GetOwn<ClientRequestImpl>(request, "request")->GetText(_route->spec->GetName(), cookies);
-      const Ref<ClientExchange> exchange(new ClientExchange(_route, std::move(text), _cookies, done));
+      ClientRequestImpl* const own = GetOwn<ClientRequestImpl>(request, "request");
+      const Ref<ClientExchange> exchange(new ClientExchange(
+         _route, own->GetText(_route->spec->GetName(), cookies), own->WillBeAwaited(), _cookies, done));
       item = exchange;
       _route->pool->Enter(exchange);
    }

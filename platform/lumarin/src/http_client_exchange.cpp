@@ -53,10 +53,12 @@ private:
    std::size_t _position = 0;
 };
 
-ClientExchange::ClientExchange(Route* route, std::string text, CookieStore* cookies, const RequestDone& done)
+ClientExchange::ClientExchange(Route* route, std::string text, bool willBeAwaited, CookieStore* cookies,
+                               const RequestDone& done)
    : _route(route),
      _number(++lastNumber),
      _title(text, 0, text.find(" HTTP/")),
+     _willBeAwaited(willBeAwaited),
      _text(std::move(text)),
      _parser(std::in_place),
      _cookies(cookies),
@@ -161,9 +163,10 @@ void ClientExchange::OnSocketEvent() {
          FinishConnecting();
       if (_phase == Phase::Sending)
          Send();
-      // A server may answer before it has read everything.
-      if ((_phase == Phase::Sending || _phase == Phase::Receiving) && !_hasReader)
-         Receive();
+      if (_hasReader)
+         _connection->SetInterest(SocketInterest::Nothing);  // the reader has the same news
+      else if (_phase == Phase::Sending || _phase == Phase::Receiving)
+         Receive();  // a server may answer before it has read everything
    });
 }
 
@@ -175,10 +178,11 @@ void ClientExchange::Send() {
    _sent += std::max<ssize_t>(count, 0);
    _isSentWhole = _sent == _text.size();
    if (!_isSentWhole && !isBroken)
-      return _connection->SetInterest(SocketInterest::InputOrRoom);
+      return _connection->SetInterest(SocketInterest::Room);
    _phase = Phase::Receiving;
    std::string().swap(_text);
-   _connection->SetInterest(SocketInterest::Input);
+   // A thread that waits already sleeps until the end; one that is still to come will read.
+   _connection->SetInterest(_willBeAwaited && !_isAwaited ? SocketInterest::End : SocketInterest::Input);
 }
 
 void ClientExchange::Receive() {
@@ -208,7 +212,7 @@ void ClientExchange::End() {
    const bool isReusable = _response && _response->received.allowsReuse && _isSentWhole;
    if (isReusable) {
       _connection->SetUser(nullptr);
-      _connection->SetInterest(SocketInterest::Input);
+      _connection->SetInterest(std::max(_connection->GetInterest(), SocketInterest::End));
    } else if (_connection) {
       _connection->Close();
    }
@@ -249,7 +253,7 @@ void ClientExchange::Wait(long long timeout, Ref<ClientResponse>& response) {
 // connection, which wakes this one.
 void ClientExchange::ReadHere(const Deadline& deadline, Lock& lock) {
    const Ref<ClientConnection> connection = _connection;
-   connection->SetInterest(SocketInterest::Nothing);
+   connection->SetInterest(SocketInterest::End);
    _hasReader = true;
    lock.unlock();
    WaitForInput(connection->GetSocket(), deadline);

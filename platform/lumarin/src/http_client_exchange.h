@@ -25,7 +25,8 @@ namespace Http {
 class ClientExchange : public virtual PendingRequestItem, public virtual ConnectionUser, public ObjectImpl {
 public:
    // The text begins with the request line. `cookies` and `done` may be empty.
-   ClientExchange(Route* route, std::string text, CookieStore* cookies, const RequestDone& done);
+   ClientExchange(Route* route, std::string text, bool willBeAwaited, CookieStore* cookies,
+                  const RequestDone& done);
    ~ClientExchange() override;
 
    void Wait(long long timeout, Ref<ClientResponse>& response);
@@ -64,6 +65,7 @@ private:
    const Ref<Route> _route;
    const unsigned long long _number;
    const std::string _title;  // method and path
+   const bool _willBeAwaited;
 
    std::mutex _lock;  // guards all that follows; the outcome never changes once it has ended
    Phase _phase = Phase::Queued;

@@ -51,6 +51,7 @@ public:
 
    // Who hears of the socket's news; for null the pool.
    void SetUser(ConnectionUser* user);
+   SocketInterest GetInterest() const { return _interest; }
    void SetInterest(SocketInterest interest);
 
    // Whether the server has neither closed it nor sent anything.
@@ -70,7 +71,7 @@ private:
    const FileDescriptor _socket;
    const Ref<Route> _route;
    const unsigned _resets;  // of the route, when it was opened
-   SocketInterest _interest = SocketInterest::InputOrRoom;
+   SocketInterest _interest = SocketInterest::Room;
    Deadline _idleEnd = Deadline::ForTimeout(-1);
    std::mutex _lock;
    Ref<ConnectionUser> _user;  // guarded by _lock

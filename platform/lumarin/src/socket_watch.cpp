@@ -21,8 +21,9 @@ const int MOST_EVENTS = 64;
 
 unsigned GetEventMask(SocketInterest interest) {
    switch (interest) {
+      case SocketInterest::End: return EPOLLRDHUP;
       case SocketInterest::Input: return EPOLLIN;
-      case SocketInterest::InputOrRoom: return EPOLLIN | EPOLLOUT;
+      case SocketInterest::Room: return EPOLLIN | EPOLLOUT;
       case SocketInterest::Nothing: break;
    }
    return EPOLLET;  // a broken connection is always reported; this way only once

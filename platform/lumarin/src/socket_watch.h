@@ -17,8 +17,8 @@ public:
    virtual void OnSocketEvent() = 0;
 };
 
-// The end of the connection counts as input.
-enum class SocketInterest { Nothing, Input, InputOrRoom };
+// Each includes those before it.
+enum class SocketInterest { Nothing, End, Input, Room };
 
 // Holds the listener until UnwatchSocket, which comes before the socket is closed. Throws
 // InternalErrorException when the system has no room.

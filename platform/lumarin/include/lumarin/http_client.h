@@ -75,6 +75,10 @@ public:
    // Replaces a header of that name. Host, Content-Length and Cookie are the agent's, unless they are set
    // here. Throws InvalidArgumentException for what would break the head, such as a line break.
    virtual void SetHeader(const std::string& name, const std::string& value) = 0;
+
+   // Promises that WaitForResponse follows SendRequest. No other thread looks for the response then, which
+   // spares up to half of the processor time.
+   virtual void PromiseToWait() {}
 };
 
 // Reads the body, which has come whole: it never waits, and it holds no connection.
