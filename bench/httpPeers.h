@@ -203,3 +203,43 @@ inline Answering MeasureAnswering(int port, int clients, const std::string& body
 inline double MeasureAnswers(int port, int clients, const std::string& body, const std::string& expected) {
    return MeasureAnswering(port, clients, body, expected).rate;
 }
+
+// The floor for clients: Beast alone, with one connection and a request that is made once.
+class PlainClient {
+public:
+   typedef http::request<http::string_body> Request;
+
+   PlainClient(boost::asio::io_context& context, int port, const Request& request)
+      : _socket(context), _request(request) {
+      _socket.connect(tcp::endpoint(boost::asio::ip::address_v4::loopback(), port));
+      _socket.set_option(tcp::no_delay(true));
+      _buffer.reserve(4096);
+   }
+
+   void Ask() {
+      http::write(_socket, _request);
+      _response = {};
+      http::read(_socket, _buffer, _response);
+   }
+
+   // Asks again and again while the context runs, as long as there are calls left.
+   void StartAsking(int& callsLeft) {
+      if (callsLeft-- <= 0)
+         return;
+      http::async_write(_socket, _request, [this, &callsLeft](beast::error_code, std::size_t) {
+         _response = {};
+         http::async_read(_socket, _buffer, _response,
+                          [this, &callsLeft](beast::error_code error, std::size_t) {
+                             if (error)
+                                Fail("the server has gone");
+                             StartAsking(callsLeft);
+                          });
+      });
+   }
+
+private:
+   tcp::socket _socket;
+   const Request& _request;
+   beast::flat_buffer _buffer;
+   http::response<http::string_body> _response;
+};

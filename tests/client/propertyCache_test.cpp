@@ -20,36 +20,6 @@ using namespace Tavor;
 
 typedef Core::InvalidProperty::Exception InvalidProperty;
 
-Rack::Port* NewPort(const std::string& key, int speed = 1) {
-   auto* port = new Rack::Port();
-   port->SetKey(key);
-   port->SetSpeed(speed);
-   return port;
-}
-
-Rack::Fan* NewFan(int key, int speed = 1) {
-   return new Rack::Fan(key, speed);
-}
-
-Rack::Cable* NewCable(MoRef* key) {
-   return new Rack::Cable(key, {});
-}
-
-Rack::Config* NewConfig() {
-   auto* config = new Rack::Config();
-   config->SetName(std::string("north"));
-   config->SetPorts(NewDataArray(NewPort("a"), NewPort("b\"]."), NewPort("c")));
-   config->SetFans(NewDataArray(NewFan(1), NewFan(2), NewFan(1, 5)));
-   config->SetCables(NewDataArray(NewCable(nullptr), NewCable(NewDeviceRef("d"))));
-   config->SetTags(new Array<std::string>{"x", "y"});
-   config->SetVlans(new Array<int>{10, 20});
-   config->SetPeers(NewDataArray(NewDeviceRef("d"), NewDeviceRef("e")));
-   config->SetUplink(std::string("c"));
-   config->SetTrunk(new Array<std::string>{"a", "gone"});
-   config->SetExtra(new Array<int>{1});
-   return config;
-}
-
 std::string Show(const Any* value) {
    return Lumarin::PrintFormatter::PrintToString(PrintValue(value));
 }

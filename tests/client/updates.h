@@ -1,6 +1,6 @@
 #pragma once
 
-// Batches for the property cache.
+// Values and batches for the property cache.
 
 #include <rack.h>
 #include <tavor/box.h>
@@ -12,6 +12,36 @@ typedef Lumarin::Ref<Tavor::DataArray<ObjectUpdate>> Batch;
 
 inline Tavor::MoRef* NewDeviceRef(const std::string& id) {
    return new Tavor::MoRef(Tavor::GetMoType<Rack::Device>(), id);
+}
+
+inline Rack::Port* NewPort(const std::string& key, int speed = 1) {
+   auto* port = new Rack::Port();
+   port->SetKey(key);
+   port->SetSpeed(speed);
+   return port;
+}
+
+inline Rack::Fan* NewFan(int key, int speed = 1) {
+   return new Rack::Fan(key, speed);
+}
+
+inline Rack::Cable* NewCable(Tavor::MoRef* key) {
+   return new Rack::Cable(key, {});
+}
+
+inline Rack::Config* NewConfig() {
+   auto* config = new Rack::Config();
+   config->SetName(std::string("north"));
+   config->SetPorts(Tavor::NewDataArray(NewPort("a"), NewPort("b\"]."), NewPort("c")));
+   config->SetFans(Tavor::NewDataArray(NewFan(1), NewFan(2), NewFan(1, 5)));
+   config->SetCables(Tavor::NewDataArray(NewCable(nullptr), NewCable(NewDeviceRef("d"))));
+   config->SetTags(new Tavor::Array<std::string>{"x", "y"});
+   config->SetVlans(new Tavor::Array<int>{10, 20});
+   config->SetPeers(Tavor::NewDataArray(NewDeviceRef("d"), NewDeviceRef("e")));
+   config->SetUplink(std::string("c"));
+   config->SetTrunk(new Tavor::Array<std::string>{"a", "gone"});
+   config->SetExtra(new Tavor::Array<int>{1});
+   return config;
 }
 
 template<class T>

@@ -225,6 +225,28 @@ TEST(HttpClient, GoesOnAfterTheServerClosedAnIdleConnection) {
    }
 }
 
+TEST(HttpClient, ClosesItsEndOfAConnectionThatTheServerHasEnded) {
+   for (const bool promises : {false, true}) {
+      ScriptedServer server([](Peer& peer) {
+         for (int i = 0; i < 2; ++i) {
+            peer.ReadRequest();
+            peer.Send(MakeResponse("hello"));
+         }
+         peer.EndSending();
+         peer.Stall();
+      });
+      const Ref<UserAgent> agent = MakeAgent(server.GetPort(), MakePool(0, -1, -1));
+      const Ref<ClientRequest> request = MakeRequest();
+      if (promises)
+         request->PromiseToWait();
+      for (int i = 0; i < 20; ++i) {
+         ASSERT_EQ(Ask(agent, request), "200 OK: hello");
+         ASSERT_EQ(Ask(agent, request), "200 OK: hello");
+         ASSERT_TRUE(Eventually([&] { return server.GetOpen() == 0; }));
+      }
+   }
+}
+
 TEST(HttpClient, LetsIdleConnectionsGo) {
    ScriptedServer server(SAY_HELLO);
    const auto allGo = [&] { return Eventually([&] { return server.GetOpen() == 0; }); };

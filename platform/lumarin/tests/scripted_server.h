@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -22,6 +23,14 @@ bool Eventually(const F& isTrue) {
    for (int i = 0; i < 30000 && !isTrue(); ++i)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
    return isTrue();
+}
+
+// For thousands of connections.
+inline void AllowAllFiles() {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   files.rlim_cur = files.rlim_max;
+   setrlimit(RLIMIT_NOFILE, &files);
 }
 
 inline std::string MakeResponse(const std::string& body, const std::string& status = "200 OK",
@@ -83,6 +92,8 @@ public:
    }
 
    void Send(const std::string& text) { send(_socket, text.data(), text.size(), MSG_NOSIGNAL); }
+
+   void EndSending() { shutdown(_socket, SHUT_WR); }
 
    // Says nothing until the client goes.
    void Stall() {
