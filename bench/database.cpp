@@ -1,0 +1,193 @@
+// Calls through Dorn, each figure beside its goal: in one process against the in-process adapter, from
+// another process against a plain HTTP server, and what large arguments, large transactions, waits and
+// connections cost.
+
+#include <sys/prctl.h>
+
+#include <csignal>
+#include <ctime>
+#include <future>
+#include <list>
+
+#include <tavor/localMoAdapter.h>
+
+#include "compare.h"
+#include "database/switch.h"
+#include "heapCount.h"
+#include "httpPeers.h"
+
+using namespace Test;
+using Lumarin::System::GetMonotonicTime;
+using Tavor::Activation;
+
+namespace {
+
+const std::string TEXT = "a short text";
+const int IDLE_CONNECTIONS = 200;
+
+// A process that does its work when it is told to, and then stays until this one ends. To be made before
+// there are threads.
+class Child {
+public:
+   explicit Child(const std::function<std::shared_ptr<void>()>& work) {
+      if (socketpair(AF_UNIX, SOCK_STREAM, 0, _ends) != 0)
+         Fail("no socket pair");
+      if (fork() != 0) {
+         close(_ends[1]);
+         return;
+      }
+      prctl(PR_SET_PDEATHSIG, SIGKILL);
+      Await(_ends[1]);
+      const std::shared_ptr<void> kept = work();
+      Tell(_ends[1]);
+      for (;;)
+         pause();
+   }
+   void Run() {
+      Tell(_ends[0]);
+      Await(_ends[0]);
+   }
+
+private:
+   static void Tell(int end) { send(end, "", 1, MSG_NOSIGNAL); }
+   static void Await(int end) {
+      if (char byte; recv(end, &byte, 1, 0) != 1)
+         Fail("the other process has gone");
+   }
+
+   int _ends[2];
+};
+
+// Hides that the server can run a call on its caller's thread, so that every call goes through the pool.
+class PoolOnlyServer : public virtual Tavor::AdapterServer, public Lumarin::ObjectImpl {
+public:
+   explicit PoolOnlyServer(AdapterServer* server) : _server(server) {}
+   void Invoke_Task(Activation* activation) override { _server->Invoke_Task(activation); }
+
+   void Invoke(Activation*) override { Fail("not used"); }
+   bool ValidateActivation(Activation*) override { Fail("not used"); }
+   void FilterResponse(Activation*, Tavor::Any*, Ref<Tavor::Any>&) override { Fail("not used"); }
+   void AddActivationValidator(Tavor::ActivationValidator*) override { Fail("not used"); }
+   void AddActivationResponseFilter(Tavor::ActivationResponseFilter*) override { Fail("not used"); }
+   void GetPropertyProvider(Tavor::MoRef*, Ref<Tavor::PropertyProvider>&) override { Fail("not used"); }
+   void RegisterManagedObject(Tavor::ManagedObject*) override { Fail("not used"); }
+   void UnregisterManagedObject(Tavor::ManagedObject*) override { Fail("not used"); }
+
+private:
+   const Ref<AdapterServer> _server;
+};
+
+double MeasureEchoes(Rack::SwitchStub* stub, int callers, const std::string& text = TEXT, int calls = 3200) {
+   return MeasureRate(callers, calls, [&](int) {
+      if (stub->Echo(text) != text)
+         Fail("a wrong answer");
+   });
+}
+
+std::string Name(const char* where, int callers, const char* goal) {
+   return where + (", " + std::to_string(callers)) + " calling (goal " + goal + ")";
+}
+
+void CompareInOneProcess(const SwitchHost& host) {
+   const SwitchClient client(ConnectHere(host.tree));
+   Ref<Tavor::StubAdapter> adapter;
+   CreateLocalMoAdapter(Lumarin::Service::GetDefaultLogger(), new PoolOnlyServer(host.server), nullptr, true,
+                        adapter);
+   const Ref<Rack::SwitchStub> local(new Rack::SwitchStub("switch:1", adapter, nullptr));
+   for (const auto& row : {std::pair(1, "0.5"), {8, "0.3"}, {64, "0.2"}})
+      Compare(
+         Name("In one process", row.first, row.second).c_str(),
+         [&] { return MeasureEchoes(client.stub, row.first); }, "through the pool",
+         [&] { return MeasureEchoes(local, row.first, TEXT, 12800); });
+   adapter->Close();
+}
+
+// All callers share one connection.
+void CompareFromAnotherProcess(const SwitchClient& client) {
+   PlainServer plain(TEXT);
+   for (const auto& row : {std::pair(1, "0.2"), {8, "0.15"}, {64, "0.2"}})
+      Compare(
+         Name("From another process", row.first, row.second).c_str(),
+         [&] { return MeasureEchoes(client.stub, row.first); }, "plain HTTP",
+         [&] { return MeasureAnswers(plain.GetPort(), row.first, TEXT, TEXT); });
+}
+
+void CompareSizes(const char* where, const SwitchClient& client) {
+   const std::string small(1 << 20, 'f'), large(10 << 20, 'f');
+   Compare((where + std::string(", arguments of 1 MB (goal: at most 12)")).c_str(),
+           [&] { return MeasureEchoes(client.stub, 1, small, 3); }, "of 10 MB",
+           [&] { return MeasureEchoes(client.stub, 1, large, 1); });
+}
+
+// Commands a second, from the first write to the last answer, in transactions of that size.
+double MeasureTransactions(const SwitchHost& host, int size) {
+   const DornContext context(host.svc->GetDb());
+   return size * MeasureRate(1, 10000 / size, [&](int) {
+             std::vector<std::string> entries;
+             DornTransaction transaction(context);
+             for (int i = 0; i < size; i++) {
+                const DornCurrentPath current(context, entries.emplace_back(AddEntry(context, COMMANDS)));
+                context["op"] = "invoke";
+                context["op/invoke/in/moRef"] = "rack.Switch:switch:1";
+                context["op/invoke/in/method"] = "echo";
+                context["op/invoke/in/args/#text"] =
+                   R"(<config><v k="_type">string</v><v k="_value">x</v></config>)";
+             }
+             transaction.Commit();
+             for (const std::string& entry : entries) {
+                Dorn_WaitForChange(context, (entry + "status").c_str(), "", 0, 60000);
+                if (Read(context, entry + "status") != "done")
+                   Fail("a command was not answered");
+                Dorn_LocalArrayUnset(context, entry.c_str(), 1);
+             }
+          });
+}
+
+void MeasureWaiting(const char* where, const SwitchHost& host, const SwitchClient& client) {
+   std::vector<std::future<std::string>> calls;
+   for (int i = 0; i < 1000; i++)
+      calls.push_back(std::async(std::launch::async, [&] { return client->Hold(); }));
+   const Lumarin::RefVector<Activation> held = host.served->TakeHeld(calls.size());
+   const std::clock_t used = std::clock();
+   const long long start = GetMonotonicTime();
+   std::this_thread::sleep_for(std::chrono::seconds(4));
+   std::printf("%s, 1000 blocking calls that wait (goal: below 5): %.1f%% of one core\n", where,
+               100.0 * (std::clock() - used) / (GetMonotonicTime() - start));
+   for (const Ref<Activation>& activation : held)
+      activation->_response->SetDone(new Tavor::Primitive<std::string>(TEXT));
+}
+
+std::shared_ptr<void> MakeIdleConnections(const std::string& tree) {
+   const auto clients = std::make_shared<std::list<SwitchClient>>();
+   for (int i = 0; i < IDLE_CONNECTIONS; i++)
+      clients->emplace_back(ConnectAsGuest(tree))->Echo(std::string(100000, 'f'));
+   return clients;
+}
+
+}  // namespace
+
+int main() {
+   const std::string here = MakeTreeName(), there = MakeTreeName();
+   Child server([&] { return std::make_shared<SwitchHost>(there); });
+   Child idlers([&] { return MakeIdleConnections(here); });
+   server.Run();
+   const SwitchHost host(here);
+   const SwitchClient near(ConnectHere(here)), far(ConnectAsGuest(there));
+   unlink(there.c_str());
+
+   CompareInOneProcess(host);
+   CompareFromAnotherProcess(far);
+   CompareSizes("In one process", near);
+   CompareSizes("From another process", far);
+   Compare(
+      "Commands in one transaction of 10,000 (goal 0.5)", [&] { return MeasureTransactions(host, 10000); },
+      "in those of 100", [&] { return MeasureTransactions(host, 100); });
+   MeasureWaiting("In one process", host, near);
+   MeasureWaiting("Through the socket", host, SwitchClient(ConnectAsGuest(here)));
+
+   std::this_thread::sleep_for(std::chrono::milliseconds(200));  // what is being freed would count as a gain
+   const HeapCount heap;
+   idlers.Run();
+   std::printf("An idle connection with its session (goal: at most 4096): %lld bytes\n",
+               heap.GetBytes() / IDLE_CONNECTIONS);
+}
