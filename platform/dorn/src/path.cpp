@@ -1,6 +1,7 @@
 #include "path.h"
 
 #include <charconv>
+#include <cstring>
 #include <tuple>
 
 #include <dorn/dorn.h>
@@ -8,15 +9,14 @@
 namespace Lumarin {
 namespace Dorn {
 
-int Resolve(std::string_view current, const char* path, std::string& out) {
-   if (!path)
-      return DORN_BAD_ARGUMENT;
-   std::string_view rest = path;
-   if (IsBelow(rest, "/"))
-      current = "/";
-   std::string plain;
-   plain.reserve(current.size() + rest.size() + 1);
-   plain = current;
+namespace {
+
+// Whether the text may have an empty name, "." or "..". Few paths do.
+bool NeedsTidying(const char* path) {
+   return std::strchr(path, '.') || std::strstr(path, "//");
+}
+
+int ResolveByNames(std::string plain, std::string_view rest, std::string& out) {
    while (!rest.empty()) {
       const std::string_view name = GetFirstName(rest);
       rest.remove_prefix(std::min(name.size() + 1, rest.size()));
@@ -31,6 +31,27 @@ int Resolve(std::string_view current, const char* path, std::string& out) {
    if (plain.size() >= DORN_PATH_SIZE)
       return DORN_PATH_TOO_LONG;
    out = std::move(plain);
+   return 0;
+}
+
+}  // namespace
+
+int Resolve(std::string_view current, const char* path, std::string& out) {
+   if (!path)
+      return DORN_BAD_ARGUMENT;
+   std::string_view rest = path;
+   if (!rest.empty() && rest.front() == '/') {
+      current = "/";
+      rest.remove_prefix(1);
+   }
+   if (NeedsTidying(path) || current.size() + rest.size() + 1 >= DORN_PATH_SIZE)
+      return ResolveByNames(std::string(current), rest, out);
+   char plain[DORN_PATH_SIZE];
+   std::size_t size = current.copy(plain, current.size());
+   size += rest.copy(plain + size, rest.size());
+   if (plain[size - 1] != '/')
+      plain[size++] = '/';
+   out.assign(plain, size);
    return 0;
 }
 
@@ -62,7 +83,13 @@ Number GetEntryNumber(std::string_view name) {
 }
 
 std::string MakeEntryPath(std::string_view array, Number number) {
-   return std::string(array) + '#' + std::to_string(number) + '/';
+   char name[24] = "#";
+   char* const end = std::to_chars(name + 1, std::end(name) - 1, number).ptr;
+   *end = '/';
+   std::string path;
+   path.reserve(array.size() + sizeof name);
+   path.append(array).append(name, end + 1 - name);
+   return path;
 }
 
 Number GetConnectionNumber(std::string_view path) {
@@ -87,6 +114,12 @@ bool HasWildcard(std::string_view pattern) {
 }
 
 bool Matches(std::string_view path, std::string_view pattern) {
+   // Every change is held against every pattern, and most differ in the last letter already.
+   if (path.size() > 1 && pattern.size() > 1) {
+      const char last = pattern[pattern.size() - 2];
+      if (last != '#' && last != path[path.size() - 2])
+         return false;
+   }
    while (!path.empty() && !pattern.empty()) {
       const std::string_view name = GetFirstName(path);
       const std::string_view wanted = GetFirstName(pattern);

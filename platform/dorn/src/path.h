@@ -16,7 +16,8 @@ typedef std::uint64_t Number;
 inline constexpr std::string_view CONNECTIONS = "/db/connection/";
 inline constexpr std::string_view KEEP_ALIVE = "keepalive/";
 
-// Brings `path`, which may be relative to `current`, into the plain form. Gives 0 or a DornResult.
+// Brings `path`, which may be relative to `current`, into the plain form. Gives 0 or a DornResult. `out`
+// may be `current`.
 int Resolve(std::string_view current, const char* path, std::string& out);
 bool IsPlainPath(const std::string& path);
 

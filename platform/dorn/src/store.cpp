@@ -21,6 +21,8 @@ std::size_t GetWeight(const Change& change) {
 }
 
 Store::Place Store::Locate(std::string_view path) {
+   if (_recent && IsBelow(path, _recent->path))
+      return {_recent->number, _recent, path.substr(_recent->path.size())};
    for (std::size_t at = 0; (at = path.find('#', at + 1)) != std::string_view::npos;) {
       const auto array = _arrays.find(path.substr(0, at));
       if (array == _arrays.end())
@@ -28,8 +30,8 @@ Store::Place Store::Locate(std::string_view path) {
       const std::string_view name = GetFirstName(path.substr(at));
       if (const Number number = GetEntryNumber(name)) {
          const auto entry = array->second.find(number);
-         return {number, entry == array->second.end() ? nullptr : entry->second.get(),
-                 path.substr(at + name.size() + 1)};
+         _recent = entry == array->second.end() ? nullptr : entry->second.get();
+         return {number, _recent, path.substr(at + name.size() + 1)};
       }
    }
    return {0, nullptr, path};
@@ -109,7 +111,9 @@ Entry* Store::AddEntry(const std::string& path, Number publisher) {
    if (entry)
       return nullptr;
    entry = std::make_unique<Entry>();
+   _recent = entry.get();
    entry->path = path;
+   entry->number = number;
    entry->publisher = publisher;
    entry->size = ENTRY_OVERHEAD + path.size();
    if (array == CONNECTIONS) {
@@ -131,6 +135,7 @@ bool Store::Set(const Place& place, const Node& node) {
 }
 
 std::unique_ptr<Entry> Store::TakeEntry(const Place& place) {
+   _recent = nullptr;
    return std::move(_arrays.find(GetParent(place.entry->path))->second.extract(place.number).mapped());
 }
 
@@ -146,6 +151,7 @@ Nodes Store::TakeNodes(const Place& place) {
 }
 
 void Store::Clear() {
+   _recent = nullptr;
    _loose.clear();
    _defaults.clear();
    for (auto& array : _arrays)

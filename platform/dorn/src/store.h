@@ -32,6 +32,7 @@ struct Entry {
       Hook;
 
    std::string path;
+   Number number = 0;
    Number publisher = 0;
    Nodes nodes;           // by the rest of their paths
    std::size_t size = 0;  // about the memory that it takes
@@ -86,6 +87,7 @@ private:
    Nodes _loose;
    ByPath<Array> _arrays;
    ByPath<Text> _defaults;
+   Entry* _recent = nullptr;  // the next path mostly lies in it too
 };
 
 // The part of a map by paths that lies at or below `top`, for a loop.

@@ -18,17 +18,22 @@ const std::string_view AFTER_VALUE = "</v>";
 const std::string_view DIGITS = "0123456789ABCDEF";
 
 bool IsPlain(char c) {
-   return c >= 0x20 && c <= 0x7E && std::string_view("%<>&\"").find(c) == std::string_view::npos;
+   return c >= 0x20 && c <= 0x7E && c != '%' && c != '<' && c != '>' && c != '&' && c != '"';
 }
 
-void AppendEscaped(std::string& out, const std::string& text) {
-   for (const char c : text) {
-      if (IsPlain(c)) {
-         out += c;
-      } else {
-         const unsigned char byte = c;
-         out += {'%', DIGITS[byte >> 4], DIGITS[byte & 15]};
-      }
+// Moves the bytes that stand for themselves from the front of `text` to the end of `out`.
+void MovePlain(std::string_view& text, std::string& out) {
+   const std::size_t count =
+      std::find_if(text.begin(), text.end(), [](char c) { return !IsPlain(c); }) - text.begin();
+   out.append(text.data(), count);
+   text.remove_prefix(count);
+}
+
+void AppendEscaped(std::string& out, std::string_view text) {
+   for (MovePlain(text, out); !text.empty(); MovePlain(text, out)) {
+      const unsigned char byte = text[0];
+      out += {'%', DIGITS[byte >> 4], DIGITS[byte & 15]};
+      text.remove_prefix(1);
    }
 }
 
@@ -45,10 +50,10 @@ public:
       while (Accept(BEFORE_KEY)) {
          const std::string path = ReadEscaped();
          Expect(BEFORE_VALUE);
-         const std::string value = ReadEscaped();
+         std::string value = ReadEscaped();
          Expect(AFTER_VALUE);
          Require(path == JoinPath("", path), "key is not a plain path");
-         Require(values.emplace(path, value).second, "key stands twice");
+         Require(values.emplace(path, std::move(value)).second, "key stands twice");
          SkipBlanks();
       }
       Expect(END);
@@ -75,17 +80,11 @@ private:
    // Up to the first byte that can't stand in a key or value as it is.
    std::string ReadEscaped() {
       std::string read;
-      for (;;) {
-         if (Accept("%")) {
-            const int high = ReadDigit();
-            read += static_cast<char>(high << 4 | ReadDigit());
-         } else if (!_rest.empty() && IsPlain(_rest[0])) {
-            read += _rest[0];
-            _rest.remove_prefix(1);
-         } else {
-            return read;
-         }
+      for (MovePlain(_rest, read); Accept("%"); MovePlain(_rest, read)) {
+         const int high = ReadDigit();
+         read += static_cast<char>(high << 4 | ReadDigit());
       }
+      return read;
    }
    int ReadDigit() {
       const std::size_t digit = _rest.empty() ? std::string_view::npos : DIGITS.find(_rest[0]);
@@ -104,15 +103,21 @@ public:
    void Load() override { _tree->Replace(_text.empty() ? ConfigTree::Values() : ConfigReader(_text).Read()); }
 
    void Save() override {
-      std::string text(BEGIN);
-      for (const auto& [path, value] : _tree->GetAll()) {
+      const ConfigTree::Values values = _tree->GetAll();
+      std::size_t size = BEGIN.size() + END.size();  // without escapes
+      for (const auto& [path, value] : values)
+         size += BEFORE_KEY.size() + path.size() + BEFORE_VALUE.size() + value.size() + AFTER_VALUE.size();
+      std::string text;
+      text.reserve(size);
+      text += BEGIN;
+      for (const auto& [path, value] : values) {
          text += BEFORE_KEY;
          AppendEscaped(text, path);
          text += BEFORE_VALUE;
          AppendEscaped(text, value);
          text += AFTER_VALUE;
       }
-      _text = text.append(END);
+      _text = std::move(text.append(END));
    }
 
 private:
