@@ -58,26 +58,7 @@ private:
    int _ends[2];
 };
 
-// Hides that the server can run a call on its caller's thread, so that every call goes through the pool.
-class PoolOnlyServer : public virtual Tavor::AdapterServer, public Lumarin::ObjectImpl {
-public:
-   explicit PoolOnlyServer(AdapterServer* server) : _server(server) {}
-   void Invoke_Task(Activation* activation) override { _server->Invoke_Task(activation); }
-
-   void Invoke(Activation*) override { Fail("not used"); }
-   bool ValidateActivation(Activation*) override { Fail("not used"); }
-   void FilterResponse(Activation*, Tavor::Any*, Ref<Tavor::Any>&) override { Fail("not used"); }
-   void AddActivationValidator(Tavor::ActivationValidator*) override { Fail("not used"); }
-   void AddActivationResponseFilter(Tavor::ActivationResponseFilter*) override { Fail("not used"); }
-   void GetPropertyProvider(Tavor::MoRef*, Ref<Tavor::PropertyProvider>&) override { Fail("not used"); }
-   void RegisterManagedObject(Tavor::ManagedObject*) override { Fail("not used"); }
-   void UnregisterManagedObject(Tavor::ManagedObject*) override { Fail("not used"); }
-
-private:
-   const Ref<AdapterServer> _server;
-};
-
-double MeasureEchoes(Rack::SwitchStub* stub, int callers, const std::string& text = TEXT, int calls = 3200) {
+double MeasureEchoes(Rack::SwitchStub* stub, int callers, const std::string& text = TEXT, int calls = 1920) {
    return MeasureRate(callers, calls, [&](int) {
       if (stub->Echo(text) != text)
          Fail("a wrong answer");
@@ -91,14 +72,14 @@ std::string Name(const char* where, int callers, const char* goal) {
 void CompareInOneProcess(const SwitchHost& host) {
    const SwitchClient client(ConnectHere(host.tree));
    Ref<Tavor::StubAdapter> adapter;
-   CreateLocalMoAdapter(Lumarin::Service::GetDefaultLogger(), new PoolOnlyServer(host.server), nullptr, true,
+   CreateLocalMoAdapter(Lumarin::Service::GetDefaultLogger(), new QueueOnlyServer(host.server), nullptr, true,
                         adapter);
    const Ref<Rack::SwitchStub> local(new Rack::SwitchStub("switch:1", adapter, nullptr));
    for (const auto& row : {std::pair(1, "0.5"), {8, "0.3"}, {64, "0.2"}})
       Compare(
          Name("In one process", row.first, row.second).c_str(),
          [&] { return MeasureEchoes(client.stub, row.first); }, "through the pool",
-         [&] { return MeasureEchoes(local, row.first, TEXT, 12800); });
+         [&] { return MeasureEchoes(local, row.first, TEXT, 6400); });
    adapter->Close();
 }
 
@@ -115,7 +96,7 @@ void CompareFromAnotherProcess(const SwitchClient& client) {
 void CompareSizes(const char* where, const SwitchClient& client) {
    const std::string small(1 << 20, 'f'), large(10 << 20, 'f');
    Compare((where + std::string(", arguments of 1 MB (goal: at most 12)")).c_str(),
-           [&] { return MeasureEchoes(client.stub, 1, small, 3); }, "of 10 MB",
+           [&] { return MeasureEchoes(client.stub, 1, small, 1); }, "of 10 MB",
            [&] { return MeasureEchoes(client.stub, 1, large, 1); });
 }
 
@@ -164,9 +145,18 @@ std::shared_ptr<void> MakeIdleConnections(const std::string& tree) {
    return clients;
 }
 
+void MeasureIdleConnections(Child& idlers) {
+   std::this_thread::sleep_for(std::chrono::milliseconds(200));  // what is being freed would count as a gain
+   const HeapCount heap;
+   idlers.Run();
+   std::printf("An idle connection with its session (goal: at most 4096): %lld bytes\n",
+               heap.GetBytes() / IDLE_CONNECTIONS);
+}
+
 }  // namespace
 
 int main() {
+   std::setvbuf(stdout, nullptr, _IOLBF, 0);
    const std::string here = MakeTreeName(), there = MakeTreeName();
    Child server([&] { return std::make_shared<SwitchHost>(there); });
    Child idlers([&] { return MakeIdleConnections(here); });
@@ -177,17 +167,19 @@ int main() {
 
    CompareInOneProcess(host);
    CompareFromAnotherProcess(far);
-   CompareSizes("In one process", near);
-   CompareSizes("From another process", far);
    Compare(
       "Commands in one transaction of 10,000 (goal 0.5)", [&] { return MeasureTransactions(host, 10000); },
       "in those of 100", [&] { return MeasureTransactions(host, 100); });
    MeasureWaiting("In one process", host, near);
    MeasureWaiting("Through the socket", host, SwitchClient(ConnectAsGuest(here)));
 
-   std::this_thread::sleep_for(std::chrono::milliseconds(200));  // what is being freed would count as a gain
-   const HeapCount heap;
-   idlers.Run();
-   std::printf("An idle connection with its session (goal: at most 4096): %lld bytes\n",
-               heap.GetBytes() / IDLE_CONNECTIONS);
+   MeasureIdleConnections(idlers);
+
+   CompareSizes("From another process", far);
+   CompareSizes("In one process", near);
+   // The allocator keeps blocks of 1 MB for the next call, while those of 10 MB go back to the system and
+   // come as fresh pages each time. From here on it treats both alike.
+   mallopt(M_MMAP_THRESHOLD, 128 << 10);
+   malloc_trim(0);
+   CompareSizes("In one process, all memory fresh", near);
 }

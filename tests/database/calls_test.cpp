@@ -104,6 +104,8 @@ TEST_P(Calls, AFailedCallIsDumpedWithoutItsSecrets) {
                   "8 : Arg adminPassword:\n(not shown)\n", "8 : Arg token:\n(not shown)\n",
                   AllOf(HasSubstr("Arg port:\n(rack.Port)"), Not(HasSubstr("sesame"))),
                   "8 : Fault Msg: \"Too hot.\"", "8 : ============END FAILED METHOD CALL DUMP============"));
+   GetOutcome([&] { client->Login("admin", "", "", nullptr); });
+   EXPECT_THAT(log.GetLines(), testing::Contains("8 : Arg port:\n"));
 }
 
 TEST_P(Calls, CancelledAndAsynchronousCallsAreNotDumpedAsWarnings) {
@@ -148,6 +150,29 @@ TEST_P(Calls, EachConnectionHasOneSessionWithItsUser) {
    EXPECT_EQ(next->GetUserBinding(), user->ToString());
 }
 
+TEST_P(Calls, AServerOfTheHostsOwnGetsEveryCommandAndMayRefuseIt) {
+   struct Refusing : QueueOnlyServer {
+      using QueueOnlyServer::QueueOnlyServer;
+      void Invoke_Task(Activation* activation) override {
+         if (activation->_method->GetName() == "run")
+            throw Rack::Overheated::Exception(new Rack::Overheated(90));
+         if (activation->_method->GetName() == "hold")
+            throw std::runtime_error("no room");
+         QueueOnlyServer::Invoke_Task(activation);
+      }
+   };
+   CapturedLog log;
+   Ref<Tavor::DornServerAdapter> adapter;
+   CreateDornServerAdapter(Lumarin::Service::GetDefaultLogger(), new Refusing(host.server), host.svc, RACK,
+                           adapter);
+   std::exchange(host.adapter, adapter)->Stop();
+   adapter->Start();
+   EXPECT_EQ(client->Echo("queued"), "queued");
+   EXPECT_EQ(GetOutcome([&] { client->Run(); }), "rack.Overheated");
+   EXPECT_EQ(StartHold(client).Get(), "qadel.fault.SystemError: internal error");
+   EXPECT_TRUE(ComesTrue([&] { return log.GetLines().back() == "4 : Unexpected exception: no room"; }));
+}
+
 TEST_P(Calls, CancellingEndsTheCallAndLeavesItsEntry) {
    Later call = StartHold(client);
    const Ref<Activation> held = host.served->TakeHeld(1)[0];
@@ -163,17 +188,6 @@ TEST_P(Calls, ACallThatItsMethodForgetsEnds) {
    Later call = StartHold(client);
    host.served->TakeHeld(1);
    EXPECT_EQ(call.Get(), "qadel.fault.SystemError: internal error");
-}
-
-TEST_P(Calls, AResultThatTheDatabaseRefusesIsAFault) {
-   if (!GetParam())
-      GTEST_SKIP() << "only guests have a quota";
-   CapturedLog log;
-   const ScopedSetting limit("dorn/maxUserMB", 1);
-   const SwitchClient guest(Connect());
-   Later call = StartHold(guest);
-   Answer(host.served->TakeHeld(1)[0], std::string(2 << 20, 'f'));
-   EXPECT_EQ(call.Get(), "qadel.fault.SystemError: unknown internal error");
 }
 
 TEST_P(Calls, ClosingCancelsAsynchronousCallsAndRefusesLaterOnes) {
@@ -273,6 +287,19 @@ TEST(Adapters, RefuseWhatCannotWork) {
    EXPECT_THROW(client.adapter->Invoke(nullptr, nullptr, args, nullptr, result),
                 Tavor::Fault::NotSupported::Exception);
    EXPECT_THAT(log.GetLines(), testing::Contains("4 : DornStubAdapterImpl::Invoke is not supported"));
+}
+
+TEST(Adapters, AnOutcomeThatTheDatabaseRefusesIsAFaultAllTheSame) {
+   CapturedLog log;
+   const ScopedSetting limit("dorn/maxUserMB", 1);
+   const SwitchHost host;
+   const SwitchClient guest(ConnectAsGuest(host.tree));
+   const std::string large(600 << 10, 'f');
+   EXPECT_EQ(GetOutcome([&] { return guest->Echo(large); }),
+             "qadel.fault.SystemError: unknown internal error");
+   Later call = StartHold(guest);
+   host.served->TakeHeld(1)[0]->_response->SetError(new Tavor::Fault::SystemError(large + large));
+   EXPECT_EQ(call.Get(), "qadel.fault.SystemError: internal error");
 }
 
 TEST(Adapters, EachHasItsOwnMeter) {

@@ -62,7 +62,8 @@ void CreateDornServerAdapter(Lumarin::Service::Logger* logger, AdapterServer* se
 // ones that stubs use.
 //
 // A call ends with `HostNotReachable` when nobody serves the path, when the server or the connection goes
-// away, and, if it is a blocking one, after 30 minutes. The next call tries anew.
+// away, and, if it is a blocking one, after 30 minutes. The next call tries anew. While calls wait, the
+// adapter writes "cmd/keepalive" every 30 seconds (setting "tavor/dornStubAdapter/keepAliveMS").
 //
 // The adapter lives until `Close` or `Terminate`. They end outstanding asynchronous calls with
 // `RequestCanceled`; blocking ones run to their end, and later ones get `HostNotReachable`.

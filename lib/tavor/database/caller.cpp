@@ -7,8 +7,10 @@
 
 #include <qadel/core/faults.h>
 #include <tavor/printValue.h>
+#include <tavor/simpleText.h>
 #include "commands.h"
 #include "tavor/serialize/secrets.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {
@@ -74,6 +76,14 @@ Ref<MethodFault> GetFault(DornWire& wire, const std::string& entry) {
    }
 }
 
+// PrintValue gives the same text as FormatObject, but for null, and never throws.
+std::string ShowArgument(DataField* parameter, Any* value) {
+   if (IsSecretField(parameter))
+      return std::string(NOT_SHOWN) + '\n';
+   return value != nullptr ? Lumarin::PrintFormatter::PrintToString(PrintValue(value))
+                           : FormatObject(nullptr, F_HIDE_SECRETS);
+}
+
 }  // namespace
 
 DornCaller::DornCaller(Logger* logger, DornSvc* svc, const std::string& path)
@@ -93,7 +103,7 @@ std::string DornCaller::StartInvokeInt(MoRef* target, ManagedMethod* method, con
       PutParameters(wire, target, method, args);
    } catch (const Lumarin::NotInitializedException& e) {
       LUMARIN_LOG(logger, Logger::Error, "PutParameters failed: %1", e);
-      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+      ThrowInvalidRequest("");
    }
    if (beforeCommit.IsSet())
       beforeCommit(entry);
@@ -175,12 +185,9 @@ void DumpFailedCall(MoRef* target, ManagedMethod* method, const RefVector<Any>& 
    LUMARIN_LOG(logger, level, "Invoking [%1] on [%2]", method->GetName(), target);
    RefVector<DataField> parameters;
    method->GetParameters(parameters);
-   for (std::size_t i = 0; i < args.size(); i++) {
-      if (IsSecretField(parameters[i]))
-         LUMARIN_LOG(logger, level, "Arg %1:\n%2\n", parameters[i]->GetName(), NOT_SHOWN);
-      else
-         LUMARIN_LOG(logger, level, "Arg %1:\n%2", parameters[i]->GetName(), PrintValue(args[i]));
-   }
+   for (std::size_t i = 0; i < args.size(); i++)
+      LUMARIN_LOG(logger, level, "Arg %1:\n%2", parameters[i]->GetName(),
+                  ShowArgument(parameters[i], args[i]));
    if (fault->GetMsg().empty())
       LUMARIN_LOG(logger, level, "Fault has an empty message");
    else

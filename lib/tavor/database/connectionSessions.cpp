@@ -67,13 +67,19 @@ Ref<Lumarin::Session> ConnectionSessions::GetDornSession(DornSvc* svc, const std
          Lumarin::NarrowToType<SessionImpl>(session)->UpdateLastActive();
          return session;
       }
-      session = new SessionImpl(svc, connection);  // whole before anybody can find it
-      GetSessionManager()->AddSession(session);
-      _ids[connection] = session->GetId();
+      session = CreateDornSessionNoLock(svc, connection);
    }
    // Notices overtake each other: that of the connection's loss may have come and found no session to end.
    if (!CheckConnection(svc, connection))
       UnregisterDornSession(connection);
+   return session;
+}
+
+Ref<Lumarin::Session> ConnectionSessions::CreateDornSessionNoLock(DornSvc* svc,
+                                                                  const std::string& connection) {
+   const Ref<Lumarin::Session> session(new SessionImpl(svc, connection));  // whole before anybody can find it
+   GetSessionManager()->AddSession(session);
+   _ids[connection] = session->GetId();
    return session;
 }
 

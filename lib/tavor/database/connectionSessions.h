@@ -25,6 +25,9 @@ public:
    void UnregisterAll();
 
 private:
+   Lumarin::Ref<Lumarin::Session> CreateDornSessionNoLock(Lumarin::Dorn::DornSvc* svc,
+                                                          const std::string& connection);
+
    std::mutex _lock;
    std::map<std::string, std::string> _ids;  // by connection; guarded by _lock
 };

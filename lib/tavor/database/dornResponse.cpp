@@ -15,6 +15,7 @@ using Lumarin::Service::GetDefaultLogger;
 using Lumarin::Service::Logger;
 
 const char* const ENTRY_OF_INVOCATION = "../../";
+const char* const UNWRITTEN = "Failed to write the outcome of command %1: %2";
 
 // Records the whole milliseconds that it lives.
 class ScopedSample {
@@ -38,8 +39,6 @@ void PutResult(DornWire& wire, ManagedMethod* method, Any* result) {
       wire.PutNamed(method->GetResult(), result);
 }
 
-}  // namespace
-
 void SendFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault) {
    const std::string entry = wire.GetAbsPath(invocationPath + ENTRY_OF_INVOCATION);
    DornTransaction transaction(wire);
@@ -48,9 +47,28 @@ void SendFault(DornWire& wire, const std::string& invocationPath, MethodFault* f
    transaction.Commit();
 }
 
+bool TrySendFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault, Logger* logger) {
+   try {
+      SendFault(wire, invocationPath, fault);
+      return true;
+   } catch (const DornError& error) {
+      LUMARIN_LOG(logger, Logger::Error, UNWRITTEN, invocationPath, error.GetFullDescription());
+   } catch (const std::exception& e) {
+      LUMARIN_LOG(logger, Logger::Error, "Unexpected exception: %1", e.what());
+   }
+   return false;
+}
+
+}  // namespace
+
+bool SendSomeFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault, Logger* logger) {
+   return TrySendFault(wire, invocationPath, fault, logger) ||
+          TrySendFault(wire, invocationPath, MakeInternalError(), logger);
+}
+
 DornActivationResponse::~DornActivationResponse() {
    if (!_isAnswered)
-      TrySendFault(MakeInternalError());
+      SetError(MakeInternalError());
 }
 
 void DornActivationResponse::SetDone(Any* result) {
@@ -60,7 +78,7 @@ void DornActivationResponse::SetDone(Any* result) {
          SendResult(svc, result);
       _isAnswered = true;
    } catch (const DornError& error) {
-      LogFailure(error.GetFullDescription());
+      LUMARIN_LOG(GetDefaultLogger(), Logger::Error, UNWRITTEN, _invocationPath, error.GetFullDescription());
       ThrowSystemError("unknown internal error");
    } catch (const Lumarin::Exception& e) {
       LUMARIN_LOG(GetDefaultLogger(), Logger::Warning, "Failed to serialize result of method %1: %2",
@@ -82,28 +100,10 @@ void DornActivationResponse::SendResult(DornSvc* svc, Any* result) {
 
 void DornActivationResponse::SetError(MethodFault* fault) {
    _isAnswered = true;
-   if (!TrySendFault(fault))
-      TrySendFault(MakeInternalError());
-}
-
-bool DornActivationResponse::TrySendFault(MethodFault* fault) {
-   try {
-      if (const Ref<DornSvc> svc = _adapter->GetSvc()) {
-         DornWire wire(svc);
-         SendFault(wire, _invocationPath, fault);
-      }
-      return true;
-   } catch (const DornError& error) {
-      LogFailure(error.GetFullDescription());
-   } catch (const std::exception& e) {
-      LogFailure(e.what());
+   if (const Ref<DornSvc> svc = _adapter->GetSvc()) {
+      DornWire wire(svc);  // refused only for a null connection
+      SendSomeFault(wire, _invocationPath, fault, GetDefaultLogger());
    }
-   return false;
-}
-
-void DornActivationResponse::LogFailure(const std::string& failure) {
-   LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "Failed to write the outcome of method %1: %2",
-               _method->GetFullyQualifiedName(), failure);
 }
 
 }  // namespace Tavor

@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include <lumarin/log.h>
 #include <lumarin/stats.h>
 
 #include <tavor/server.h>
@@ -21,7 +22,7 @@ public:
    virtual Lumarin::PerfCounter::MeterAccumulator* GetSetDoneMeter() = 0;
 };
 
-class DornActivationResponse : public virtual ActivationResponse, public Lumarin::ObjectImpl {
+class DornActivationResponse final : public virtual ActivationResponse, public Lumarin::ObjectImpl {
 public:
    // `invocationPath` is the entry's "op/invoke/".
    DornActivationResponse(DornOutlet* adapter, const std::string& invocationPath, ManagedMethod* method)
@@ -34,8 +35,6 @@ public:
 
 private:
    void SendResult(Lumarin::Dorn::DornSvc* svc, Any* result);
-   bool TrySendFault(MethodFault* fault);
-   void LogFailure(const std::string& failure);
 
    const Lumarin::Ref<DornOutlet> _adapter;
    const std::string _invocationPath;
@@ -43,7 +42,9 @@ private:
    std::atomic<bool> _isAnswered{false};
 };
 
-// The outcome of a command that has failed.
-void SendFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault);
+// The outcome of a command that has failed. When the fault can't be written, that is logged and an internal
+// error takes its place. False when that fails too.
+bool SendSomeFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault,
+                   Lumarin::Service::Logger* logger);
 
 }  // namespace Tavor

@@ -2,11 +2,11 @@
 
 #include <lumarin/config.h>
 
-#include <qadel/core/faults.h>
 #include <tavor/array.h>
 #include <tavor/configSerialize.h>
 #include <tavor/managedType.h>
 #include "tavor/serialize/secrets.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {
@@ -58,13 +58,13 @@ void DornWire::GetMoRef(const std::string& path, Ref<MoRef>& out) {
    const std::string text = (*this)[path];
    const std::size_t colon = text.find(':');
    if (colon == std::string::npos)
-      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+      ThrowInvalidRequest("");
    const std::string typeName = text.substr(0, colon);
    try {
       out =
          new MoRef(NarrowToType<ManagedObjectType>(GetTypeMap()->GetType(typeName)), text.substr(colon + 1));
    } catch (const Lumarin::TypeMismatchException&) {
-      throw Fault::InvalidType::Exception(new Fault::InvalidType(PropertyPath(typeName)));
+      ThrowInvalidType(typeName);
    }
 }
 

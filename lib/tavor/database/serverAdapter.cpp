@@ -7,6 +7,7 @@
 #include "connectionSessions.h"
 #include "dornResponse.h"
 #include "tavor/server/directServer.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace {
@@ -67,8 +68,8 @@ private:
    void DornConnectionCb(DornUpdateInfo* records);
 
    // These expect the command lock held.
-   template<class HandOver>
-   void TakeUp(DornWire& wire, const std::string& opPath, const HandOver& handOver);
+   Ref<Activation> TakeUp(DornWire& wire, const std::string& opPath, bool handsOver);
+   Ref<Activation> InvokeCmd(DornWire& wire, const std::string& opPath, bool handsOver);
    Ref<Activation> ReadCmd(DornWire& wire, const std::string& invocationPath, Lumarin::Session* session);
    void ReadArguments(DornWire& wire, ManagedMethod* method, Lumarin::RefVector<Any>& args);
 
@@ -132,49 +133,48 @@ void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
          return;
       directServer = dynamic_cast<DirectAdapterServer*>(_server.Get());
       DornWire wire(_svc);
-      for (; records != nullptr; records = records->next) {
-         if (records->kind != DORN_NEWLY_SET)
-            continue;
-         TakeUp(wire, records->path, [&](Activation* activation) {
-            if (directServer != nullptr && records->next == nullptr)
-               last = activation;
-            else
-               _server->Invoke_Task(activation);
-         });
-      }
+      for (; records != nullptr; records = records->next)
+         if (records->kind == DORN_NEWLY_SET)
+            last = TakeUp(wire, records->path, directServer == nullptr || records->next != nullptr);
    }
    if (last != nullptr)
       directServer->InvokeHere(last);
 }
 
-// Lets nothing out: commands are taken up once, and those after this one would wait in vain.
-template<class HandOver>
-void DornServerAdapterImpl::TakeUp(DornWire& wire, const std::string& opPath, const HandOver& handOver) {
-   const std::string invocationPath = opPath + "invoke/";
-   Ref<Activation> activation;  // outlives the handlers, or its response would answer before them
+// Commands are taken up once, so the failure of one must not keep the adapter from those after it.
+Ref<Activation> DornServerAdapterImpl::TakeUp(DornWire& wire, const std::string& opPath, bool handsOver) {
+   Ref<MethodFault> fault;
    try {
-      try {
-         try {
-            const std::string connection = _registry->GetUpdateConnection(opPath);
-            // Withdrawn. An empty path must not go on: the database would name its own user for it.
-            if (connection.empty())
-               throw DornError(DORN_NOT_SERVED);
-            _svc->NoteConnection(connection);
-            activation = ReadCmd(wire, invocationPath, _sessions.GetDornSession(_svc, connection));
-            handOver(activation);
-         } catch (const MethodFault::Exception& e) {
-            if (activation != nullptr)
-               activation->_response->SetError(e.GetFault());
-            else
-               SendFault(wire, invocationPath, e.GetFault());
-         }
-      } catch (const std::exception& e) {
-         LUMARIN_LOG(_logger, Logger::Error, "Unexpected exception: %1", e.what());
-         SendFault(wire, invocationPath, MakeInternalError());
-      }
+      return InvokeCmd(wire, opPath, handsOver);
+   } catch (const MethodFault::Exception& e) {
+      fault = e.GetFault();
+   } catch (const std::exception& e) {
+      LUMARIN_LOG(_logger, Logger::Error, "Unexpected exception: %1", e.what());
+      fault = MakeInternalError();
    } catch (const DornError&) {
-      LUMARIN_LOG(_logger, Logger::Verbose, "Aborting command %1 due to failed connection", opPath);
    }
+   if (fault == nullptr || !SendSomeFault(wire, opPath + "invoke/", fault, _logger))
+      LUMARIN_LOG(_logger, Logger::Verbose, "Aborting command %1 due to failed connection", opPath);
+   return nullptr;
+}
+
+// Gives the activation, unless it is to hand it over.
+Ref<Activation> DornServerAdapterImpl::InvokeCmd(DornWire& wire, const std::string& opPath, bool handsOver) {
+   const std::string connection = _registry->GetUpdateConnection(opPath);
+   // Withdrawn. An empty path must not go on: the database would name its own user for it.
+   if (connection.empty())
+      throw DornError(DORN_NOT_SERVED);
+   _svc->NoteConnection(connection);
+   const Ref<Activation> activation =
+      ReadCmd(wire, opPath + "invoke/", _sessions.GetDornSession(_svc, connection));
+   if (!handsOver)
+      return activation;
+   try {
+      _server->Invoke_Task(activation);
+   } catch (const MethodFault::Exception& e) {
+      activation->_response->SetError(e.GetFault());  // or its release would give another answer first
+   }
+   return nullptr;
 }
 
 Ref<Activation> DornServerAdapterImpl::ReadCmd(DornWire& wire, const std::string& invocationPath,
@@ -184,7 +184,7 @@ Ref<Activation> DornServerAdapterImpl::ReadCmd(DornWire& wire, const std::string
    Ref<MoRef> target;
    wire.GetMoRef("in/moRef", target);
    if (target == nullptr)
-      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+      ThrowInvalidRequest("");
    ManagedMethod* method = target->GetMoType()->GetMethod(methodName);
    if (method == nullptr)
       throw Fault::MethodNotFound::Exception(new Fault::MethodNotFound(target, methodName));
@@ -207,7 +207,7 @@ void DornServerAdapterImpl::ReadArguments(DornWire& wire, ManagedMethod* method,
    } catch (const DornError& error) {
       LUMARIN_LOG(_logger, Logger::Error, "[dornadapter] Invalid argument for method %1 : %2",
                   method->GetName(), error.GetFullDescription());
-      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+      ThrowInvalidRequest("");
    } catch (const Lumarin::NotInitializedException& e) {
       LUMARIN_LOG(_logger, Logger::Error, failed, method->GetName(), e);
       throw Fault::InvalidArgument::Exception(new Fault::InvalidArgument());

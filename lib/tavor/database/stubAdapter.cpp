@@ -1,7 +1,10 @@
+#include <memory>
+#include <mutex>
+#include <optional>
 #include <unordered_set>
 
-#include <lumarin/app.h>
 #include <lumarin/lock.h>
+#include <lumarin/setting.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/dornAdapter.h>
@@ -21,17 +24,14 @@ using Lumarin::System::ScopedLock;
 
 const char* const SOURCE = "lib/tavor/dornAdapter";
 
-long long ReadKeepAliveInterval() {
-   long long milliseconds = 30000;
-   Ref<Lumarin::Service::Config::View> settings;
-   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
-   settings->GetLong("tavor/dornStubAdapter/keepAliveMS", milliseconds);
-   return std::max(milliseconds, 1LL) * 1000;
-}
-
 [[noreturn]] void RefusePlainForm(const char* operation) {
    LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "DornStubAdapterImpl::%1 is not supported", operation);
    throw Fault::NotSupported::Exception(new Fault::NotSupported());
+}
+
+[[noreturn]] void ThrowDornToTavorException(const DornError& error) {
+   GetFaultOfDornError(error)->Throw();
+   Lumarin::PanicNotReached(SOURCE, __LINE__);
 }
 
 // No lock is held while a call writes, waits or reads. Until the adapter is terminated:
@@ -67,11 +67,14 @@ private:
    Ref<DornCaller> FindCaller();  // null once terminated
    Ref<DornCaller> GetCaller();   // throws then
    void Track(ScheduledItemImpl* call);
+   void IncPendingInvokeCount();
+   void DecPendingInvokeCount(ScheduledItem* call);  // null for a blocking one
    void ScheduleKeepAliveNoLock();
    void KeepAlive(ScheduledItem* timer);
    void DornConnectionCb(DornUpdateInfo* records);
 
-   const long long _keepAliveInterval = ReadKeepAliveInterval();
+   const long long _keepAliveInterval =
+      Lumarin::Service::GetPositiveSetting("tavor/dornStubAdapter/keepAliveMS", 30000) * 1000LL;
    std::mutex _connectionLock;  // keeps Terminate and DornConnectionCb apart; before the adapter's lock
 
    // Guarded by the adapter's lock.
@@ -86,18 +89,10 @@ class DornStubAdapterImpl::PendingInvoke {
 public:
    explicit PendingInvoke(DornStubAdapterImpl* adapter, ScheduledItem* call = nullptr)
       : _adapter(adapter), _call(call) {
-      const ScopedLock lock(_adapter);
-      if (_adapter->_caller != nullptr && _adapter->_pendingInvokeCount++ == 0)
-         _adapter->ScheduleKeepAliveNoLock();
+      _adapter->IncPendingInvokeCount();
    }
    PendingInvoke(const PendingInvoke&) = delete;
-
-   ~PendingInvoke() {
-      const ScopedLock lock(_adapter);
-      _adapter->_calls.erase(_call);
-      if (_adapter->_caller != nullptr && --_adapter->_pendingInvokeCount == 0)
-         std::exchange(_adapter->_keepAliveTimer, nullptr)->Cancel();
-   }
+   ~PendingInvoke() { _adapter->DecPendingInvokeCount(_call); }
 
 private:
    const Ref<DornStubAdapterImpl> _adapter;
@@ -200,7 +195,7 @@ void DornStubAdapterImpl::Invoke_Task(MoRef* target, ManagedMethod* method, RefV
    } catch (const DornError& error) {
       LUMARIN_LOG(GetDefaultLogger(), Logger::Warning, "Got dorn error %1 (%2) when invoking [%3] on [%4]",
                   error.GetCode(), error.GetMsg(), method->GetName(), target);
-      GetFaultOfDornError(error)->Throw();
+      ThrowDornToTavorException(error);
    }
    if (fault == nullptr)
       return;
@@ -223,7 +218,7 @@ void DornStubAdapterImpl::StartInvoke_Task(MoRef* target, ManagedMethod* method,
       } catch (const DornError& error) {
          LUMARIN_LOG(GetDefaultLogger(), Logger::Verbose, "StartInvoke: dorn error %1 (%2), [%3] on [%4]",
                      error.GetCode(), error.GetMsg(), method->GetName(), target);
-         GetFaultOfDornError(error)->Throw();
+         ThrowDornToTavorException(error);
       }
    } catch (...) {
       if (!call->Abandon())
@@ -276,6 +271,19 @@ Ref<DornCaller> DornStubAdapterImpl::GetCaller() {
    if (caller == nullptr)
       throw Fault::HostNotReachable::Exception(new Fault::HostNotReachable());
    return caller;
+}
+
+void DornStubAdapterImpl::IncPendingInvokeCount() {
+   const ScopedLock lock(this);
+   if (_caller != nullptr && _pendingInvokeCount++ == 0)
+      ScheduleKeepAliveNoLock();
+}
+
+void DornStubAdapterImpl::DecPendingInvokeCount(ScheduledItem* call) {
+   const ScopedLock lock(this);
+   _calls.erase(call);
+   if (_caller != nullptr && --_pendingInvokeCount == 0)
+      std::exchange(_keepAliveTimer, nullptr)->Cancel();
 }
 
 void DornStubAdapterImpl::ScheduleKeepAliveNoLock() {

@@ -1,6 +1,7 @@
 #include "home_tree.h"
 
-#include <lumarin/app.h>
+#include <lumarin/setting.h>
+#include <lumarin/thread.h>
 
 namespace Lumarin {
 namespace Dorn {
@@ -10,13 +11,6 @@ const std::string_view STATUS = "status/";
 const std::size_t LONGEST_NUMBER = 11;  // as the text of an int
 const std::size_t LARGE = 4096;         // bytes; more than a plain fault takes
 const int MOST_SWEPT = 1000;            // entries, with the lock held once
-
-long long ReadSetting(const char* key, long long value) {
-   Ref<Service::Config::View> settings;
-   Service::GetApp()->GetConfig()->GetView(settings);
-   settings->GetLong(key, value);
-   return value;
-}
 
 }  // namespace
 
@@ -51,7 +45,7 @@ private:
 };
 
 HomeTree::HomeTree()
-   : _entryLifetime(ReadSetting("dorn/entryLifetimeMS", 10 * 60 * 1000) * 1000),
+   : _entryLifetime(Service::GetPositiveSetting("dorn/entryLifetimeMS", 10 * 60 * 1000) * 1000LL),
      _nextNumber(std::max(1LL, System::GetRealTime())) {}
 
 HomeTree& HomeTree::Get(const std::string& name) {
@@ -65,7 +59,7 @@ HomeTree& HomeTree::Get(const std::string& name) {
 }
 
 Quota& HomeTree::GetQuota(uid_t user) {
-   const long long limit = ReadSetting("dorn/maxUserMB", 256) * (1 << 20);
+   const long long limit = Service::GetPositiveSetting("dorn/maxUserMB", 256) * (1LL << 20);
    const std::lock_guard<std::mutex> lock(_lock);
    Quota& quota = _quotas[user];
    quota.limit = limit;
