@@ -49,8 +49,8 @@ void JournalEntry::ReplaceChildByAssign() {
 }
 
 bool JournalEntry::HasSelfChange(long long version) const {
-   return std::any_of(_changes.begin(), _changes.end(),
-                      [=](const Change& change) { return change.version >= version && IsReal(change.op); });
+   const auto isSelfChange = [=](const Change& change) { return change.version >= version && IsReal(change.op); };
+   return _oldestVer >= version || std::any_of(_changes.begin(), _changes.end(), isSelfChange);
 }
 
 JournalEntry::NetChange JournalEntry::GetNetChange(long long since, JournalLog& log) const {

@@ -28,7 +28,8 @@ public:
    // Turns "something below changed" into "it was assigned", for when what lies below is forgotten.
    void ReplaceChildByAssign();
 
-   // Whether the value itself was added, removed or assigned in this version or a later one.
+   // Whether the value itself was added, removed or assigned in this version or a later one. What was
+   // cut off may have been such a change.
    bool HasSelfChange(long long version) const;
    NetChange GetNetChange(long long since, JournalLog& log) const;
 
