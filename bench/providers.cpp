@@ -108,7 +108,7 @@ void MeasureContents(const Lumarin::RefVector<ServedRack>& racks) {
             values->Append(new DynamicProperty(property->GetName(), CallGetter(racks[i], property)));
          content = new Collector::ObjectContent(racks[i]->_GetRef(), values, nullptr);
       },
-      "with the retriever at most 2");
+      "the goal is for the whole: bench_watching");
 }
 
 void MeasureChange(ServedRack* rack) {
@@ -131,7 +131,7 @@ void MeasureChange(ServedRack* rack) {
          changes = NewDataArray(
             new Collector::Change("firmware", Collector::Change::Op::Assign, CallGetter(rack, firmware)));
       },
-      "with the graph at most 5");
+      "the goal is for the whole: bench_watching");
    rack->_UnregisterChangeListener(listener);
 }
 

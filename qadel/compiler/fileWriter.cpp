@@ -56,7 +56,7 @@ public:
 
    std::string WriteSource(bool registersItself) const {
       std::string text = "// Written by qadelc from " + _file.path + ".qadel.\n\n#include <" + _file.path +
-                         ".h>\n\n#include <tavor/enumType.h>\n\n";
+                         ".h>\n\n#include <tavor/enumType.h>\n#include <tavor/knownCast.h>\n\n";
       for (const auto& type : _file.types)
          text += DefineRecords(*type);
       text += "\n" + ForEachNamespace(false, [this](const Type& type) {

@@ -178,7 +178,7 @@ private:
       return Qadel::Fill(R"(
 static void $dispatch(Tavor::ManagedObject* object, int index, Lumarin::RefVector<Tavor::Any>&$args, Lumarin::Ref<Tavor::Any>& result) {
    result = nullptr;
-   $path* self = Lumarin::NarrowToType<$path>(object);
+   $path* self = Tavor::KnownNarrow<$path>(object);
    switch (index) {
 $cases
    }

@@ -6,6 +6,7 @@
 
 #include <qadel/core/faults.h>
 #include <tavor/impersonate.h>
+#include <tavor/knownCast.h>
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
 #include "activationResponder.h"
@@ -28,11 +29,18 @@ Logger* GetLogger() {
    return Lumarin::Service::GetApp()->GetLogger();
 }
 
+Lumarin::Ref<ManagedObject> LookupManagedObject(MoRef* reference) {
+   Lumarin::Ref<Lumarin::Object> found;
+   Lumarin::Service::GetApp()->LookupObject(reference->GetId(), found);
+   return KnownNarrow<ManagedObject>(found.Get());
+}
+
 class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::ObjectImpl {
 public:
    void Invoke(Activation* activation) override;
    void Invoke_Task(Activation* activation) override;
    bool InvokeHere(Activation* activation) override;
+   bool HasValidatorsOrFilters() const override { return !_validators.empty() || !_filters.empty(); }
    bool ValidateActivation(Activation* activation) override;
    void FilterResponse(Activation* activation, Any* result, Lumarin::Ref<Any>& out) override;
    void AddActivationValidator(ActivationValidator* validator) override { _validators.push_back(validator); }
@@ -78,7 +86,7 @@ bool AdapterServerImpl::InvokeHere(Activation* activation) {
 
 bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out) {
    try {
-      Lumarin::Service::LookupObject(activation->_target->GetId(), out);
+      out = LookupManagedObject(activation->_target);
       return true;
    } catch (const Lumarin::NotFoundException&) {
       activation->_response->SetError(new Fault::ManagedObjectNotFound(activation->_target));
@@ -117,11 +125,10 @@ void AdapterServerImpl::FilterResponse(Activation* activation, Any* result, Luma
 }
 
 void AdapterServerImpl::GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) {
-   Lumarin::Ref<ManagedObject> object;
-   Lumarin::Service::LookupObject(reference->GetId(), object);
+   const Lumarin::Ref<ManagedObject> object = LookupManagedObject(reference);
    if (!object->_GetRef()->GetMoType()->IsA(reference->GetMoType()))
       throw Lumarin::NotFoundException();
-   out = Lumarin::NarrowToType<PropertyProvider>(object);
+   out = KnownNarrow<PropertyProvider>(object.Get());
 }
 
 void AdapterServerImpl::RegisterManagedObject(ManagedObject* object) {
@@ -158,7 +165,7 @@ void SetCurrentActivation(Activation* activation) {
 }
 
 Activation* GetCurrentActivation() {
-   return Lumarin::NarrowToType<Activation>(Lumarin::System::GetThisThread()->GetTls(CURRENT_ACTIVATION));
+   return KnownNarrow<Activation>(Lumarin::System::GetThisThread()->GetTls(CURRENT_ACTIVATION));
 }
 
 }  // namespace Tavor

@@ -2,6 +2,7 @@
 
 #include <lumarin/exception.h>
 
+#include <tavor/knownCast.h>
 #include <tavor/managedObject.h>
 #include <tavor/version.h>
 
@@ -81,7 +82,7 @@ void ManagedMethodImpl::GetFaults(Lumarin::RefVector<DataObjectType>& out) {
 
 void ManagedMethodImpl::Invoke(ManagedObject* object, Lumarin::RefVector<Any>& args,
                                Lumarin::Ref<Any>& result) {
-   if (auto implementation = dynamic_cast<InvokeMixin*>(object))
+   if (auto implementation = KnownCast<InvokeMixin>(object))
       implementation->_Invoke(this, args, result);
    else
       Dispatch(object, args, result);

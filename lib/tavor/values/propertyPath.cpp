@@ -45,7 +45,8 @@ bool IsKey(const PropertyPath& path, unsigned pos) {
 // stand.
 std::size_t FindComponentEnd(const PropertyPath& path, unsigned pos) {
    if (IsIdentifier(path, pos))
-      return std::min(path.find_first_of(".[", pos), path.size());
+      return std::find_if(path.begin() + pos, path.end(), [](char c) { return c == '.' || c == '['; }) -
+             path.begin();
    if (!IsKey(path, pos))
       RefusePath(path);
    if (path[pos] != '"') {

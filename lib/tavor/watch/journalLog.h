@@ -32,7 +32,8 @@ public:
    }
    template<class... Args>
    void Trace(const char* format, const Args&... args) {
-      Add(Logger::Trace, format, args...);
+      if (_isTracing)
+         Add(Logger::Trace, format, args...);
    }
 
 private:
@@ -45,6 +46,7 @@ private:
    }
 
    Logger* const _logger = GetPropertyJournalLogger();
+   const bool _isTracing = _logger->IsEnabled(Logger::Trace);
    std::vector<std::pair<Logger::LogLevel, std::string>> _lines;
 };
 

@@ -3,10 +3,12 @@
 #include <lumarin/date_time.h>
 #include <lumarin/panic.h>
 #include <lumarin/stats.h>
+#include <lumarin/stopwatch.h>
 
 #include <qadel/core/faults.h>
+#include <tavor/knownCast.h>
 #include "pathsBelow.h"
-#include "settings.h"
+#include "tavor/server/directServer.h"
 
 namespace Tavor {
 namespace {
@@ -14,14 +16,15 @@ namespace {
 using Lumarin::Ref;
 using Lumarin::Service::Logger;
 using Lumarin::System::GetMonotonicTime;
+using Lumarin::System::Stopwatch;
 
 const char* const SOURCE = "lib/tavor/propertyProvider";
 
 // Adds the milliseconds of its life to the property's statistics, when those are on.
 class PropertyTimer {
 public:
-   explicit PropertyTimer(ManagedProperty* property) {
-      if (!GetPropertyProviderSetting().extendedPropStats)
+   PropertyTimer(ManagedProperty* property, bool isOn) {
+      if (!isOn)
          return;
       const std::string name = property->GetMoType()->GetName() + "." + property->GetName();
       Lumarin::PerfCounter::GetPublishedAccumulatorMap()->Add("/PropertyStats/Prop='" + name + "'/TotalTime",
@@ -50,12 +53,18 @@ private:
    Ref<MethodFault> _fault;
 };
 
+Activation* DemandActivation() {
+   Activation* outer = GetCurrentActivation();
+   LUMARIN_ASSERT(outer != nullptr, "outerActv != __null", SOURCE);
+   return outer;
+}
+
 // Shows reads to the server's validators and filters as calls of getters, in the name of the current caller.
 class NestedCall {
 public:
    explicit NestedCall(MoRef* object) {
-      Activation* outer = GetCurrentActivation();
-      LUMARIN_ASSERT(outer != nullptr, "outerActv != __null", SOURCE);
+      Activation* outer = DemandActivation();
+      LUMARIN_ASSERT(_server != nullptr, "GetAdapterServer() != __null", SOURCE);
       _activation = new Activation(object, nullptr, {}, outer->_session, outer->_requestContext, _responder,
                                    outer->_version);
    }
@@ -113,28 +122,28 @@ Ref<MethodFault> ReportReadFailure(ManagedProperty* property) {
 }
 
 void PropertyReader::Lock(const char* operation) {
-   const long long start = GetMonotonicTime();
+   Stopwatch wait(_setting.lockWaitWarningThreshold);
    _lock.emplace(_object);
-   const long long wait = GetMonotonicTime() - start;
-   if (wait > GetPropertyProviderSetting().lockWaitWarningThreshold)
+   if (wait.Stop())
       LUMARIN_LOG(GetPropProviderLogger(), Logger::Warning, "%1 took %2 microseconds to lock %3", operation,
-                  wait, _reference);
+                  wait.GetElapsed(), _reference);
 }
 
 void PropertyReader::CallGetter(ManagedProperty* property, Ref<Any>& out) {
-   const PropertyTimer timer(property);
-   const long long start = GetMonotonicTime();
+   const PropertyTimer timer(property, _setting.extendedPropStats);
+   Stopwatch duration(_setting.propFetchWarningThreshold);
    Lumarin::RefVector<Any> noArguments;
    property->GetAccessor()->Invoke(_object, noArguments, out);
-   const long long duration = GetMonotonicTime() - start;
-   if (duration > GetPropertyProviderSetting().propFetchWarningThreshold)
+   if (duration.Stop())
       LUMARIN_LOG(GetPropProviderLogger(), Logger::Warning,
-                  "It took %1 microseconds to get property %2 for %3", duration, property->GetName(),
-                  _reference);
+                  "It took %1 microseconds to get property %2 for %3", duration.GetElapsed(),
+                  property->GetName(), _reference);
 }
 
 bool PropertyReader::Add(const PropertyPath& path, const PropValueSet& kept) {
-   const std::string name(GetTopLevelName(path));
+   const std::string_view top = GetTopLevelName(path);
+   const std::string part(top.size() < path.size() ? top : "");
+   const std::string& name = top.size() < path.size() ? part : path;
    PropInfo& record = _records.emplace_back();
    record.property = _reference->GetMoType()->GetProperty(name);
    if (!record.property)
@@ -176,6 +185,10 @@ void PropertyReader::Fetch(PropInfo& record) {
 }
 
 void PropertyReader::ValidateAndFilterProperties() {
+   DemandActivation();
+   const auto* server = KnownCast<DirectAdapterServer>(GetAdapterServer());
+   if (server && !server->HasValidatorsOrFilters())
+      return;
    NestedCall call(_reference);
    for (PropInfo& record : _records) {
       if (!record.property)

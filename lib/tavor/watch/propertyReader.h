@@ -6,7 +6,6 @@
 // under the object's lock. Then, without the lock, the records pass the server's validators and filters. What
 // goes wrong with one record becomes its fault and leaves the others alone.
 
-#include <exception>
 #include <optional>
 #include <string>
 
@@ -15,6 +14,7 @@
 
 #include <tavor/managedObjectImpl.h>
 #include <tavor/server.h>
+#include "settings.h"
 
 namespace Tavor {
 
@@ -56,6 +56,7 @@ private:
 
    PropertyProviderMixin* const _object;
    MoRef* const _reference;
+   const PropertyProviderSetting& _setting = GetPropertyProviderSetting();
    std::optional<Lumarin::System::ScopedReadLock> _lock;
    Records _records;
 };

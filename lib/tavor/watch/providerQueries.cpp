@@ -28,7 +28,7 @@ const char* const SOURCE = "lib/tavor/propertyProvider";
 
 // Runs `use` on the record's value. If there is none, or the path doesn't fit it, the path is missing.
 template<class Use>
-void UseValue(const PropInfo& record, const PropertyPath& path, DataArray<MissingProperty>* missing,
+void UseValue(const PropInfo& record, const PropertyPath& path, Ref<DataArray<MissingProperty>>& missing,
               const Use& use) {
    Ref<MethodFault> fault = record.fault;
    try {
@@ -43,7 +43,14 @@ void UseValue(const PropInfo& record, const PropertyPath& path, DataArray<Missin
    } catch (const Lumarin::Exception&) {
       fault = ReportReadFailure(record.property);
    }
+   if (!missing)
+      missing = new DataArray<MissingProperty>();
    missing->Append(new MissingProperty(path, fault));
+}
+
+// The usual case, which needs no walk.
+bool IsWholeValue(const PropInfo& record, const PropertyPath& path) {
+   return record.value && path.size() == record.property->GetName().size() && !record.property->IsLink();
 }
 
 // Whether a change above the path says it all. Each requested path gets its own answer, so with `nested` ones
@@ -63,6 +70,9 @@ bool IsCovered(const PropertyPath& path, const ChangeMap& changes, const Propert
 // What a client is told of one operation; null for nothing.
 Ref<Change> MakeChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op,
                        const PropertySet& requested, Version* version) {
+   const bool assigns = op == PropertyJournal::OP_ASSIGN || op == PropertyJournal::OP_INDIRECT_CHANGE;
+   if (assigns && IsWholeValue(record, path))
+      return new Change(path, Change::Op::Assign, record.value);
    Ref<Any> value;
    const bool exists = ExtractVisibleValueAtPropertyPathInt(record.value, record.property, path, version,
                                                             value, op == PropertyJournal::OP_REMOVE);
@@ -160,14 +170,16 @@ void PropertyProviderMixin::_RetrieveContents(const PropertySet& properties, Ref
    FinishReading(reader);
 
    const Ref<DataArray<DynamicProperty>> found = new DataArray<DynamicProperty>();
-   const Ref<DataArray<MissingProperty>> missing = new DataArray<MissingProperty>();
+   Ref<DataArray<MissingProperty>> missing;  // the content makes an empty one for who asks
    found->Reserve(static_cast<int>(properties.size()));
    auto record = reader.GetRecords().begin();
    for (const PropertyPath& path : properties) {
       UseValue(*record, path, missing, [&] {
-         Ref<Any> value;
-         if (ExtractValueAtPropertyPath(record->value, record->property, path, value) && value)
-            found->Append(new DynamicProperty(path, value));
+         Ref<Any> part;
+         if (IsWholeValue(*record, path))
+            found->Append(new DynamicProperty(path, record->value));
+         else if (ExtractValueAtPropertyPath(record->value, record->property, path, part) && part)
+            found->Append(new DynamicProperty(path, part));
       });
       ++record;
    }
@@ -208,7 +220,7 @@ long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet&
    FinishReading(reader);
 
    Ref<DataArray<Change>> told = new DataArray<Change>();
-   Ref<DataArray<MissingProperty>> untold = new DataArray<MissingProperty>();
+   Ref<DataArray<MissingProperty>> untold;
    told->Reserve(static_cast<int>(changeMap.size()));
    Version* const version = GetCurrentActivation()->_version;
    auto record = reader.GetRecords().begin();
@@ -225,10 +237,10 @@ long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet&
             told->Append(made);
       });
    }
-   if (told->IsEmpty() && untold->IsEmpty())
+   if (told->IsEmpty() && !untold)
       return since;
    changes = std::move(told);
-   missing = std::move(untold);
+   missing = untold ? untold.Get() : new DataArray<MissingProperty>();
    return newVersion;
 }
 

@@ -5,6 +5,7 @@
 #include <time.h>
 
 #include <lumarin/date_time.h>
+#include <lumarin/stopwatch.h>
 
 namespace Lumarin {
 
@@ -23,6 +24,10 @@ long long ReadClock(clockid_t clock, int unit) {
 
 long long GetMonotonicTime() {
    return ReadClock(CLOCK_MONOTONIC, 1000);
+}
+
+long long Stopwatch::Now() const {
+   return ReadClock(_threshold < 1000000 ? CLOCK_MONOTONIC : CLOCK_MONOTONIC_COARSE, 1000);
 }
 
 long long GetRealTime() {
