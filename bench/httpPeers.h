@@ -94,7 +94,8 @@ private:
 // Keeps its connection and its cookie, as real clients do.
 class HttpClient {
 public:
-   HttpClient(int port, const std::string& body) : _socket(socket(AF_INET, SOCK_STREAM, 0)), _body(body) {
+   explicit HttpClient(int port, const std::string& body = "")
+      : _socket(socket(AF_INET, SOCK_STREAM, 0)), _body(body) {
       sockaddr_in address = {};
       address.sin_family = AF_INET;
       address.sin_port = htons(port);
@@ -110,12 +111,21 @@ public:
    void ForgetCookie() { _cookie.clear(); }
 
    // Gives the body of the answer.
-   std::string Ask() {
+   std::string Ask() { return Ask(_body); }
+   std::string Ask(const std::string& body) {
+      Send(body);
+      return Await();
+   }
+
+   // The two halves of that.
+   void Send(const std::string& body) {
       const std::string request = "POST /soap HTTP/1.1\r\nHost: localhost\r\nContent-Type: text/xml\r\n" +
-                                  _cookie + "Content-Length: " + std::to_string(_body.size()) + "\r\n\r\n" +
-                                  _body;
+                                  _cookie + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
+                                  body;
       if (send(_socket, request.data(), request.size(), MSG_NOSIGNAL) != static_cast<ssize_t>(request.size()))
          Fail("cannot send");
+   }
+   std::string Await() {
       std::string answer;
       std::size_t head;
       while ((head = answer.find("\r\n\r\n")) == std::string::npos)

@@ -138,10 +138,13 @@ public:
       session->GetStats(stats);
       return stats;
    }
-   // Until no cycle computes, and none is to come. The last may still be answering.
+   // No cycle computes, and none is to come. The last may still be answering.
+   bool IsAtRest() {
+      CollectorStats stats = GetStats();
+      return stats["ReadLocked"] + stats["TriggeredProcessGUReqs"] == 0;
+   }
    void AwaitRest() {
-      for (CollectorStats stats = GetStats(); stats["ReadLocked"] + stats["TriggeredProcessGUReqs"] > 0;
-           stats = GetStats())
+      while (!IsAtRest())
          std::this_thread::sleep_for(std::chrono::microseconds(50));
    }
 
