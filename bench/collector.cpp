@@ -210,21 +210,27 @@ public:
       }
    }
 
+   // The setter counts too: the thread that it wakes may take its processor, and be done before it returns.
    void MeasureNewsForOne() {
       Times ours, theirs;
       for (int i = 0; i < 3 * SESSIONS; i++) {
          Watcher& watcher = _watchers[i % SESSIONS];
+         const Ref<NetworkObject> device = _host.Find("own" + std::to_string(i % SESSIONS));
          Pause(500);
-         _host.Find("own" + std::to_string(i % SESSIONS))->Assign("name", Text("new"));
-         ours.push_back(Time([&] { watcher.TakeNews(); }));
+         ours.push_back(Time([&] {
+            device->Assign("name", Text("new"));
+            watcher.TakeNews();
+         }));
          watcher.Wait();
 
          HttpClient& other = _others[i % SESSIONS];
          other.Send(WAIT_BY_HAND);
          const auto waits = _host.byHand->TakeWaits(1);
          Pause(500);
-         AnswerByHand(waits);
-         theirs.push_back(Time([&] { Expect(other.Await(), "objectSet>"); }));
+         theirs.push_back(Time([&] {
+            AnswerByHand(waits);
+            Expect(other.Await(), "objectSet>");
+         }));
       }
       PrintRatio("News for one of 1,000 sessions, median", ours, "by hand", theirs, "1.5");
       PrintRatio("News for one of 1,000 sessions, 99th percentile", ours, "by hand", theirs, "2", 99);
@@ -341,6 +347,7 @@ void MeasureFlood(Host& host) {
    host.Find("busy0")->Assign("name", Text("held"));
    Ref<Reply> reply = client.Wait("1");
    isComputing.get_future().wait();
+   Pause(100000);  // until the pool has freed the first answer
    const auto flood = [&](int changes, const char* name) {
       const HeapCount heap;
       for (int i = 0; i < changes; i++)

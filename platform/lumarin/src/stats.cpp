@@ -65,8 +65,8 @@ void AccumulatorMap::Unpublish(const std::string& path, const PublishedAccumulat
    const std::lock_guard<std::mutex> lock(_lock);
    const auto place = _accumulators.find(path);
    if (place != _accumulators.end() && (!only || place->second == only)) {
-      removed = place->second;
-      removed->_isPublished = false;
+      place->second->_isPublished = false;
+      removed = std::move(place->second);
       _accumulators.erase(place);
    }
 }

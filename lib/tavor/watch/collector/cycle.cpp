@@ -2,6 +2,7 @@
 // sessionCollector.h.
 
 #include <algorithm>
+#include <memory>
 
 #include <tavor/impersonate.h>
 
@@ -11,8 +12,13 @@
 
 namespace Tavor {
 namespace PropertyCollectorInt {
+namespace {
 
 using Lumarin::System::ScopedLock;
+
+const std::size_t CROWD = 8;
+
+}  // namespace
 
 void PropertyCollectorImpl::Submit(const QueuedOp& op) {
    Aftermath aftermath;
@@ -88,8 +94,27 @@ bool PropertyCollectorImpl::NoteTriggeredNoLock(FilterImpl* filter, bool isNewOb
    return (isNewFilter || isNewObject) && !_guReqs.empty() && !_processTriggered;
 }
 
+// A crowd of sleepers is woken from the pool, so that the writer can go on.
 void PropertyCollectorImpl::WakeWhenUnlocked() {
-   Lumarin::System::CallWhenUnlocked(Lumarin::MakeFunctor(this, &PropertyCollectorImpl::Wake));
+   typedef Lumarin::RefVector<PropertyCollectorImpl> Sleepers;
+   static thread_local Sleepers* waiting = nullptr;  // for this thread's locks; the call below owns them
+   if (waiting != nullptr) {
+      waiting->push_back(this);
+      return;
+   }
+   const auto sleepers = std::make_shared<Sleepers>(1, this);
+   waiting = sleepers.get();
+   Lumarin::System::CallWhenUnlocked([sleepers] {
+      waiting = nullptr;
+      const auto wakeAll = [sleepers] {
+         for (PropertyCollectorImpl* sleeper : *sleepers)
+            sleeper->Wake();
+      };
+      if (sleepers->size() < CROWD)
+         wakeAll();
+      else
+         Lumarin::System::GetThreadPool()->QueueWork(wakeAll);
+   });
 }
 
 void PropertyCollectorImpl::Wake() {

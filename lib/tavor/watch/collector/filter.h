@@ -103,9 +103,9 @@ private:
    ObjectSet _changedObjects;  // since the checker was last told
    ObjectSet _destroyedObjects;
 
-   // These belong to the cycle while the filter has a collector, and then to `DestroyInt`.
-   Lumarin::Ref<PropertyProviderGraph::Rules>
-      _rules;  // stay: a journal that still holds the filter reads them
+   // These belong to the cycle while the filter has a collector, and then to `DestroyInt`. That leaves the
+   // rules: a journal that still holds the filter reads them.
+   Lumarin::Ref<PropertyProviderGraph::Rules> _rules;
    Lumarin::Ref<PropertyProviderGraph::UpdateChecker> _updateChecker;  // from the first computation on
    long long _oldestVersion = 0;                                       // that it can answer from, besides 0
    std::atomic<std::size_t> _objectCount{0};                           // the checker's, for any thread

@@ -18,13 +18,6 @@ const std::size_t PARTS_PER_NODE = 8;
 const std::size_t MAX_PLAIN_EDGE_TYPES = 64;
 const std::size_t MAX_LAVISH_PARTS = 2000000;
 
-template<class T>
-T TakeFront(std::deque<T>& queue) {
-   const T front = queue.front();
-   queue.pop_front();
-   return front;
-}
-
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
    return !edgeType->IsSkipped() && node.type.Has(NodeType::F_REPORTED_TYPE);
 }
@@ -111,12 +104,12 @@ void Graph::ActivateRoot(MoRef* object, bool isReported) {
 }
 
 bool Graph::DoNextUpdate() {
-   if (!_activationIncreases.empty()) {
-      IncreaseActivation(TakeFront(_activationIncreases));
+   if (!_activationIncreases.IsEmpty()) {
+      IncreaseActivation(_activationIncreases.Take());
       return true;
    }
-   if (!_updateQueue.empty()) {
-      Node& node = *TakeFront(_updateQueue);
+   if (!_updateQueue.IsEmpty()) {
+      Node& node = *_updateQueue.Take();
       node.Clear(Node::F_UPDATE_SCHEDULED);
       if (!node.HasAny(Node::F_UPDATED))
          Update(node);
@@ -136,12 +129,12 @@ void Graph::ScheduleUpdate(const MoRef* object) {
 
 void Graph::ScheduleUpdate(Node& node) {
    if (node.activation > 0 && !node.HasAny(Node::F_UPDATED) && node.Set(Node::F_UPDATE_SCHEDULED))
-      _updateQueue.push_back(&node);
+      _updateQueue.Push(&node);
 }
 
 void Graph::Update(Node& node) {
    if (node.Set(Node::F_IN_UPDATE))
-      _nodesInUpdate.push_back(&node);
+      _nodesInUpdate.Push(&node);
    Receiver receiver(*this, node);
    node.helper.Update(node.viewCount > 0, node.Set(Node::F_UPDATED) ? &receiver : nullptr);
    if (node.HasAny(Node::F_VIEW_STATUS_LOCKED | Node::F_FIXED_VIEW))
@@ -177,13 +170,13 @@ void Graph::IncActivation(EdgeSet& set, bool isFinal) {
    // A node that waits to be read may have lost these edges.
    const bool passesFinal = set.isFinal && set.node->HasAny(Node::F_UPDATED);
    for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
-      _activationIncreases.push_back({&edge->to, set.GetEdgeType(), passesFinal});
+      _activationIncreases.Push({&edge->to, set.GetEdgeType(), passesFinal});
 }
 
 void Graph::DecreaseActivation(const ActivationDecrease& decrease) {
    Node& node = *decrease.node;
    if (--node.activation == 0)
-      _activationChecks.push_back(&node);
+      _activationChecks.Push(&node);
    if (BringsIntoView(decrease.edgeType, node) && --node.viewCount == 0) {
       node.Set(Node::F_UPDATED);  // what it might say now must not change any edge
       node.Set(Node::F_VIEW_STATUS_LOCKED);
@@ -205,7 +198,7 @@ void Graph::DecActivation(EdgeSet& set) {
 
 void Graph::DeactivateTargets(const EdgeSet& set) {
    for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
-      _activationDecreases.push_back({&edge->to, set.GetEdgeType()});
+      _activationDecreases.Push({&edge->to, set.GetEdgeType()});
 }
 
 // Null for an object of a type that nobody asked for.
@@ -221,18 +214,18 @@ void Graph::AddEdge(EdgeSet& set, Node& target) {
    CountParts(set.node->type, 1);
    new Edge(set, target);  // the set owns it
    if (set.activation > 0)
-      _activationIncreases.push_back({&target, set.GetEdgeType(), set.isFinal != 0});
+      _activationIncreases.Push({&target, set.GetEdgeType(), set.isFinal != 0});
 }
 
 void Graph::RemoveEdge(Edge* edge) {
    Node& target = edge->to;
    if (edge->from.activation > 0)
-      _activationDecreases.push_back({&target, edge->from.GetEdgeType()});
+      _activationDecreases.Push({&target, edge->from.GetEdgeType()});
    CountParts(edge->from.node->type, -1);
    edge->Unlink();
    delete edge;
    if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
-      _refChecks.push_back(&target);
+      _refChecks.Push(&target);
 }
 
 void Graph::ClearEdges(Node& node) {
@@ -280,25 +273,25 @@ void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
 
 // First all that counting can take away, then one search for what only cycles hold.
 void Graph::DecreaseActivations() {
-   while (!_activationDecreases.empty()) {
-      while (!_activationDecreases.empty())
-         DecreaseActivation(TakeFront(_activationDecreases));
+   while (!_activationDecreases.IsEmpty()) {
+      while (!_activationDecreases.IsEmpty())
+         DecreaseActivation(_activationDecreases.Take());
       for (const EdgeSet* orphan : FindOrphanCycles(std::exchange(_doubtfulSets, {})))
          DeactivateTargets(*orphan);
    }
 }
 
 void Graph::ClearEdgeSetsForInactiveNodes() {
-   while (!_activationChecks.empty()) {
-      Node& node = *TakeFront(_activationChecks);
+   while (!_activationChecks.IsEmpty()) {
+      Node& node = *_activationChecks.Take();
       ClearEdges(node);
       node.helper.ForgetEdges();
    }
 }
 
 void Graph::ResolveNodesInUpdate() {
-   while (!_nodesInUpdate.empty()) {
-      Node& node = *TakeFront(_nodesInUpdate);
+   while (!_nodesInUpdate.IsEmpty()) {
+      Node& node = *_nodesInUpdate.Take();
       LockUpdateStatus(node);
       node.Clear(Node::F_IN_UPDATE | Node::F_UPDATED | Node::F_VIEW_STATUS_LOCKED |
                  Node::F_UPDATE_STATUS_LOCKED);
@@ -309,8 +302,8 @@ void Graph::ResolveNodesInUpdate() {
 
 // A node without incoming edges is inactive, so it has no edges of its own either.
 void Graph::RemoveUnreferencedNodes() {
-   while (!_refChecks.empty()) {
-      Node& node = *TakeFront(_refChecks);
+   while (!_refChecks.IsEmpty()) {
+      Node& node = *_refChecks.Take();
       node.Clear(Node::F_REF_CHECK_SCHEDULED);
       if (node.firstIncoming || node.HasAny(Node::F_ROOT))
          continue;

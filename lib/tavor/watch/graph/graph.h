@@ -17,9 +17,9 @@
 // It takes no lock: one thread uses it at a time. After an exception it can only be destroyed.
 
 #include <cstddef>
-#include <deque>
 #include <vector>
 
+#include "fifo.h"
 #include "idSet.h"
 #include "node.h"
 #include "rules.h"
@@ -136,13 +136,13 @@ private:
    std::size_t _partCount = 0;        // edge sets and edges
    std::size_t _lavishPartCount = 0;  // those of nodes whose type has very many edge types
 
-   std::deque<ActivationIncrease> _activationIncreases;
-   std::deque<Node*> _updateQueue;
-   std::deque<ActivationDecrease> _activationDecreases;
+   Fifo<ActivationIncrease> _activationIncreases;
+   Fifo<Node*> _updateQueue;
+   Fifo<ActivationDecrease> _activationDecreases;
    std::vector<EdgeSet*> _doubtfulSets;  // lost an activation and have others left, perhaps only from a cycle
-   std::deque<Node*> _activationChecks;  // have become inactive
-   std::deque<Node*> _nodesInUpdate;     // their helpers were updated in this pass
-   std::deque<Node*> _refChecks;         // may have lost their last incoming edge
+   Fifo<Node*> _activationChecks;        // have become inactive
+   Fifo<Node*> _nodesInUpdate;           // their helpers were updated in this pass
+   Fifo<Node*> _refChecks;               // may have lost their last incoming edge
 };
 
 }  // namespace PropertyProviderGraph

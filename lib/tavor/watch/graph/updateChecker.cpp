@@ -69,7 +69,7 @@ void UpdateChecker::FlushUpdates() {
    while (_graph.DoNextUpdate()) {
    }
    ResolveHistoricalUpdates();
-   _overflowedUpdates.clear();
+   _overflowedUpdates.Clear();
 }
 
 NodeHelper* UpdateChecker::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) {
@@ -106,7 +106,7 @@ void UpdateChecker::MoveToNewest(WatchedObject& object) {
 
 void UpdateChecker::AppendObjectUpdate(ObjectUpdate* update) {
    if (IsResultFull())
-      _overflowedUpdates.push_back(update);
+      _overflowedUpdates.Push(update);
    else
       _result->GetObjectSet()->Append(update);
 }
@@ -117,8 +117,8 @@ void UpdateChecker::AppendMissingObject(MoRef* object) {
 }
 
 void UpdateChecker::ForwardOverflowedUpdates() {
-   for (; HasOverflowedUpdates() && !IsResultFull(); _overflowedUpdates.pop_front())
-      _result->GetObjectSet()->Append(_overflowedUpdates.front());
+   while (HasOverflowedUpdates() && !IsResultFull())
+      _result->GetObjectSet()->Append(_overflowedUpdates.Take());
 }
 
 // Finds what other answers have told since the client's version. Objects in view are read again for it.

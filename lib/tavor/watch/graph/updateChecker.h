@@ -12,7 +12,6 @@
 
 #include <atomic>
 #include <cstddef>
-#include <deque>
 #include <vector>
 
 #include <boost/intrusive/list.hpp>
@@ -20,6 +19,7 @@
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
 
+#include "fifo.h"
 #include "graph.h"
 #include "idSet.h"
 #include "rules.h"
@@ -57,7 +57,7 @@ public:
    // this call or an earlier one: that number is then used up, even if `update` stayed empty.
    bool ComputeFilterUpdate(long long baseVersion, long long newVersion, int maxObjectUpdates,
                             FilterUpdate* update);
-   bool HasOverflowedUpdates() const { return !_overflowedUpdates.empty(); }
+   bool HasOverflowedUpdates() const { return !_overflowedUpdates.IsEmpty(); }
    // Ends a computation that nobody will continue. What it would have told, a later one from its base tells.
    void FlushUpdates();
 
@@ -101,7 +101,7 @@ private:
    long long _newVersion;
    int _maxObjectUpdates = -1;
    FilterUpdate* _result = nullptr;  // null while flushing
-   std::deque<Lumarin::Ref<ObjectUpdate>> _overflowedUpdates;
+   Fifo<Lumarin::Ref<ObjectUpdate>> _overflowedUpdates;
    std::vector<WatchedObject*> _historical;  // changed since the base, and not in view when it began
 
    Graph _graph;  // last: it calls the checker while it is built

@@ -4,6 +4,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <string_view>
 
 #include <lumarin/object.h>
 #include <lumarin/visibility.h>
@@ -64,7 +65,8 @@ private:
    void Unpublish(const std::string& path, const PublishedAccumulator* only);
 
    std::mutex _lock;
-   std::map<std::string, Ref<PublishedAccumulator>> _accumulators;  // guarded by _lock
+   // Each by its own path, which is kept once. Guarded by _lock.
+   std::map<std::string_view, Ref<PublishedAccumulator>> _accumulators;
 };
 AccumulatorMap* GetPublishedAccumulatorMap();  // never null
 
