@@ -1,0 +1,389 @@
+// The browser's requests: who may ask, and which page answers.
+
+#include <tavor/debugBrowseAdapter.h>
+
+#include <climits>
+
+#include <lumarin/app.h>
+#include <lumarin/authorize.h>
+
+#include <qadel/core/faults.h>
+#include <tavor/httpUtil.h>
+#include <tavor/propertyProvider.h>
+#include "hiddenData.h"
+#include "pageTexts.h"
+#include "pageWriter.h"
+#include "postedForm.h"
+#include "tavor/serialize/writeRaw.h"
+#include "webCall.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::MessageFormatter;
+using Lumarin::NarrowToType;
+using Lumarin::Ref;
+using Lumarin::Session;
+using Lumarin::Writer;
+using Lumarin::Http::HTMLEscape;
+using Lumarin::Http::Request;
+using Lumarin::Http::Response;
+using Lumarin::Http::ResponseCode;
+using Lumarin::Service::Logger;
+
+const char MAX_POST_SIZE_KEY[] = "tavor/mob/maxPostRequestSizeKB";
+
+// What an address asks for. Without an id, only `qadel` counts.
+struct PageQuery {
+   std::string moid, doPath, method;
+   bool qadel = false;
+};
+
+PageQuery ParseRequest(const std::string& uri) {
+   const std::size_t mark = uri.find('?');
+   FormFields keys;
+   if (mark != std::string::npos)
+      Lumarin::Http::ParseParams(uri.substr(mark + 1), keys);
+   const bool qadel = keys.count(MobQadelKey) != 0;
+   if (keys.count(MobMoidKey) == 0)
+      return {"", "", "", qadel};
+   return {keys[MobMoidKey], keys[MobDoPathKey], keys[MobMethodKey], qadel};
+}
+
+// Goes by the values on the way, since a subtype may have secrets of its own. Stops at the first, so that no
+// address finds out which keys a secret array has.
+SecretScope FindScope(ManagedObject* object, const PropertyPath& path) {
+   SecretScope scope;
+   if (path.empty())
+      return scope;
+   scope = scope.Enter(nullptr, object->_GetRef()->GetMoType()->GetProperty(path.GetIdentifier(0)));
+   for (unsigned pos = path.NextPos(0); pos != PropertyPath::NO_POS && !scope.IsSecret();
+        pos = path.NextPos(pos)) {
+      if (path[pos - 1] != '.')
+         continue;
+      Ref<Any> value;
+      NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(path.substr(0, pos - 1), value);
+      if (DataObject* holder = NarrowToType<DataObject>(value))
+         scope = scope.Enter(holder, holder->_GetDataType()->GetProperty(path.GetIdentifier(pos)));
+   }
+   return scope;
+}
+
+class DebugBrowseAdapterImpl : public virtual DebugBrowseAdapter,
+                               public Lumarin::Http::RequestHandlerMixin,
+                               public Lumarin::ObjectImpl {
+public:
+   DebugBrowseAdapterImpl(Logger* logger, AdapterServer* adapterServer, Version* version,
+                          Lumarin::System::ServerSocket* socket, const std::string& path);
+
+   void Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate, const Logout& logout,
+             const LookupObject& lookupObject, const HasRootAccess& hasRootAccess) override;
+   void Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate, const Logout& logout,
+             const LookupObject& lookupObject) override;
+   void Start() override;
+   void Stop() override { _httpSvc->Stop(); }
+
+   void HandleGet(Request* request, Response* response) override;
+   void HandlePost(Request* request, Response* response) override;
+   void RegisterURIHandler(const std::string&, const Lumarin::Http::UriHandler&) override {}
+   void UnregisterURIHandler(const std::string&) override {}
+   bool GetURIHandler(const std::string&, Lumarin::Http::UriHandler&) override { return false; }
+
+private:
+   // These three have answered the request when they give null or false.
+   Ref<Session> FindSession(Request* request, Response* response) const;
+   bool Admit(Session* session, Request* request, Response* response) const;
+   bool ReadForm(Request* request, Response* response, FormFields& fields) const;
+
+   Ref<ManagedObject> ResolveObject(const std::string& moid) const;  // null for none
+   Ref<DebugBrowseRenderer> CreateRenderer(const PageQuery& query, Session* session) const;
+   void Invoke(MoRef* target, ManagedMethod* method, const FormFields& fields, DebugBrowseRenderer* renderer,
+               Request* request, Response* response);
+
+   // These write the body of a page.
+   void RenderStarters(DebugBrowseRenderer* renderer, Writer* out) const;
+   void RenderObject(DebugBrowseRenderer* renderer, ManagedObject* object, const std::string& moid,
+                     Writer* out, Lumarin::RefMap<std::string, Any>& values) const;
+   bool RenderDataObjectPage(DebugBrowseRenderer* renderer, ManagedObject* object, const PageQuery& query,
+                             Writer* out) const;
+
+   // Written by `Init` at the latest; requests only read them.
+   const Ref<Logger> _logger;
+   const Ref<AdapterServer> _adapterServer;
+   Ref<Lumarin::Http::HttpSvc> _httpSvc;
+   Lumarin::RefList<MoRef> _roots;
+   const Ref<Version> _version;
+   Authenticate _authenticate;
+   LookupObject _lookupObject;
+   HasRootAccess _hasRootAccess;
+   Logout _logout;
+   bool _displayObjectName = true;
+   const std::string _path;
+   long long _maxPostRequestSizeKB = 1024;
+   const std::string _logoutPath;
+   const std::string _logoutFinishPath;
+};
+
+DebugBrowseAdapterImpl::DebugBrowseAdapterImpl(Logger* logger, AdapterServer* adapterServer, Version* version,
+                                               Lumarin::System::ServerSocket* socket, const std::string& path)
+   : RequestHandlerMixin(logger),
+     _logger(logger),
+     _adapterServer(adapterServer),
+     _version(version),
+     _path(path),
+     _logoutPath(path + "/" + MobLogoutSuffix),
+     _logoutFinishPath(path + "/" + MobLogoutFinishSuffix) {
+   if (adapterServer == nullptr || version == nullptr)
+      throw Lumarin::InvalidArgumentException("the browser needs an adapter server and a version");
+   Lumarin::Http::CreateHttpSvc(socket, logger, _httpSvc);
+}
+
+void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate,
+                                  const Logout& logout, const LookupObject& lookupObject,
+                                  const HasRootAccess& hasRootAccess) {
+   _authenticate = authenticate;
+   _logout = logout;
+   _lookupObject = lookupObject;
+   _hasRootAccess = hasRootAccess;
+   if (roots.empty())
+      throw Lumarin::NotInitializedException();
+   _roots = roots;
+
+   Ref<Lumarin::Service::Config::View> settings;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   _displayObjectName = true;
+   settings->GetBool("tavor/mob/displayObjectName", _displayObjectName);
+   long long size = _maxPostRequestSizeKB;
+   settings->GetLong(MAX_POST_SIZE_KEY, size);
+   if (size >= 0 && size <= LLONG_MAX / 1024)
+      _maxPostRequestSizeKB = size;
+   else
+      LUMARIN_LOG(_logger, Logger::Warning, "%1 is out of range: %2", MAX_POST_SIZE_KEY, size);
+   LUMARIN_LOG(_logger, Logger::Verbose, "Max POST request size: %1 KB", _maxPostRequestSizeKB);
+}
+
+void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate,
+                                  const Logout& logout, const LookupObject& lookupObject) {
+   using Lumarin::Authorize::AuthorizeManager;
+   const Ref<AuthorizeManager> manager(AuthorizeManager::GetInstance());
+   Ref<Lumarin::Authorize::AuthEntity> root;
+   AuthorizeManager::GetAppModelProvider()->GetRootEntity(root);
+   Init(roots, authenticate, logout, lookupObject, [manager, root, logger = _logger](Session* session) {
+      try {
+         return manager->HasEntityPrivilege(session, root, "System.View");
+      } catch (const Lumarin::Exception& e) {
+         LUMARIN_LOG(logger, Logger::Verbose,
+                     "DebugBrowseAdapterImpl::DefaultHasRootAccess threw exception %1", e);
+         return false;
+      }
+   });
+}
+
+void DebugBrowseAdapterImpl::Start() {
+   _httpSvc->SetHandler(this);
+   _httpSvc->Start();
+}
+
+Ref<Session> DebugBrowseAdapterImpl::FindSession(Request* request, Response* response) const {
+   response->SetHeader("Cache-Control", "no-store");  // or "Back" shows the pages after a log-out
+   Ref<Session> session;
+   switch (Lumarin::Http::ResolveSession(request, MobCookieName, response, session)) {
+      case -1: response->SendStatus(ResponseCode::ServiceUnavailable); return nullptr;
+      case 2: response->RequestAuthentication(MobRealm); return nullptr;
+      default: return session;
+   }
+}
+
+bool DebugBrowseAdapterImpl::Admit(Session* session, Request* request, Response* response) const {
+   std::string user, password;
+   if (_hasRootAccess(session) || (request->GetCredentials(user, password) && _authenticate(user, password)))
+      return true;
+   response->RequestAuthentication(MobRealm);
+   return false;
+}
+
+Ref<ManagedObject> DebugBrowseAdapterImpl::ResolveObject(const std::string& moid) const {
+   try {
+      Ref<ManagedObject> object;
+      return _lookupObject(moid, object) ? object : nullptr;
+   } catch (const Lumarin::Exception& e) {
+      LUMARIN_LOG(_logger, Logger::Verbose, "Exception in ResolveObject for moid: %1 : %2", moid, e);
+      return nullptr;
+   }
+}
+
+Ref<DebugBrowseRenderer> DebugBrowseAdapterImpl::CreateRenderer(const PageQuery& query,
+                                                                Session* session) const {
+   return new DebugBrowseRenderer(query.qadel, _displayObjectName, _version, _lookupObject, _logger, session,
+                                  _path);
+}
+
+void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
+   const std::string& uri = request->GetUri();
+   if (uri == _logoutFinishPath)
+      return HttpUtil::GenerateLogoutConfirmationPage(_logger, request, response, true);
+   const Ref<Session> session = FindSession(request, response);
+   if (session == nullptr)
+      return;
+   const WebCall call(session, _version);
+   if (uri == _logoutPath) {
+      _logout(session);
+      return response->Redirect(_logoutFinishPath);
+   }
+   if (!Admit(session, request, response))
+      return;
+
+   const PageQuery query = ParseRequest(uri);
+   Ref<ManagedObject> object;
+   if (!query.moid.empty()) {
+      object = ResolveObject(query.moid);
+      if (object == nullptr)
+         return response->SendStatus(ResponseCode::NotFound);
+      response->SetContentType(MobContentType, "");
+   }
+
+   const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session);
+   const Ref<PageWriter> page(new PageWriter(response));
+   WriteRaw(page, MobPageHead);
+   if (object == nullptr) {
+      RenderStarters(renderer, page);
+   } else if (!query.method.empty()) {
+      MoRef* target = object->_GetRef();
+      renderer->RenderMethod(target, target->GetMoType()->GetMethod(query.method), {}, page);
+   } else if (query.doPath.empty()) {
+      Lumarin::RefMap<std::string, Any> values;
+      RenderObject(renderer, object, query.moid, page, values);
+      if (!query.qadel)
+         EmbedManagedObjectData(values, _version, _logger, page);
+   } else if (!RenderDataObjectPage(renderer, object, query, page)) {
+      page->Flush();
+      return response->SendStatus(ResponseCode::InternalServerError);
+   }
+   WriteRaw(page, MobPageTail);
+   page->Flush();
+   response->Finish();
+}
+
+void DebugBrowseAdapterImpl::RenderStarters(DebugBrowseRenderer* renderer, Writer* out) const {
+   Lumarin::RefMap<std::string, Any> values;
+   for (MoRef* root : _roots) {
+      const Ref<ManagedObject> object = ResolveObject(root->GetId());
+      if (object == nullptr) {
+         LUMARIN_LOG(_logger, Logger::Verbose, "The root %1 is gone", root->GetId());
+         continue;
+      }
+      const std::string& id = object->_GetRef()->GetId();
+      LUMARIN_LOG(_logger, Logger::Verbose, "MO %1: typeName: %2, homeUrl: %3", id,
+                  renderer->GetMappedName(object->_GetType()), renderer->GetHomeAddress());
+      RenderObject(renderer, object, id, out, values);
+      WriteRaw(out, MobLineBreak);
+   }
+   if (!renderer->ShowsInternalNames())
+      EmbedManagedObjectData(values, _version, _logger, out);
+}
+
+void DebugBrowseAdapterImpl::RenderObject(DebugBrowseRenderer* renderer, ManagedObject* object,
+                                          const std::string& moid, Writer* out,
+                                          Lumarin::RefMap<std::string, Any>& values) const {
+   MessageFormatter::Print(out, MobObjectHeader, renderer->GetHomeAddress(), _path,
+                           renderer->GetMappedName(object->_GetType()), HTMLEscape(moid));
+   renderer->RenderManagedObject(object, out, values);
+   WriteRaw(out, MobTableEnd);
+}
+
+// False when the path leads to no data object, nor to an array of them.
+bool DebugBrowseAdapterImpl::RenderDataObjectPage(DebugBrowseRenderer* renderer, ManagedObject* object,
+                                                  const PageQuery& query, Writer* out) const try {
+   const DebugBrowseRenderer::Place place = {object->_GetRef(), query.doPath, true,
+                                             FindScope(object, query.doPath)};
+   Ref<Any> value;
+   if (!place.scope.IsSecret() &&
+       !NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(query.doPath, value))
+      return false;
+   MessageFormatter::Print(out, MobDataObjectHeader, renderer->GetHomeAddress(), _path,
+                           value ? renderer->GetMappedName(value->_GetType()) : "", HTMLEscape(query.moid),
+                           HTMLEscape(query.doPath));
+   if (place.scope.IsSecret())
+      renderer->RenderField("", GetType<Any>(), nullptr, place, out);
+   else if (auto* arrayType = value ? dynamic_cast<ArrayType*>(value->_GetType()) : nullptr)
+      renderer->RenderItems(arrayType, NarrowToType<DataArrayBase>(value), place, out);
+   else if (value != nullptr)
+      renderer->RenderDataObject(NarrowToType<DataObject>(value), place, out);
+   WriteRaw(out, MobTableEnd);
+   if (!query.qadel)
+      EmbedDataObjectData(value, place.scope, _version, _logger, out);
+   return true;
+} catch (const Lumarin::TypeMismatchException&) {
+   return false;
+}
+
+bool DebugBrowseAdapterImpl::ReadForm(Request* request, Response* response, FormFields& fields) const {
+   std::string body;
+   char chunk[512];
+   for (int count; (count = request->Read(chunk, sizeof chunk)) >= 0;) {
+      body.append(chunk, count);
+      if (static_cast<long long>(body.size()) > _maxPostRequestSizeKB * 1024) {
+         response->SendStatus(ResponseCode::BadRequest);
+         return false;
+      }
+   }
+   Lumarin::Http::ParseParams(body, fields);
+   return true;
+}
+
+void DebugBrowseAdapterImpl::HandlePost(Request* request, Response* response) {
+   const Ref<Session> session = FindSession(request, response);
+   if (session == nullptr)
+      return;
+   const WebCall call(session, _version);
+   if (!Admit(session, request, response))
+      return;
+   const PageQuery query = ParseRequest(request->GetUri());
+   const Ref<ManagedObject> object = ResolveObject(query.moid);
+   ManagedMethod* method = object ? object->_GetRef()->GetMoType()->GetMethod(query.method) : nullptr;
+   if (method == nullptr)
+      return response->SendStatus(ResponseCode::NotFound);
+   FormFields fields;
+   if (!ReadForm(request, response, fields))
+      return;
+
+   // Another site can make the browser post a form, but it can't know the nonce.
+   const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session);
+   const std::string& nonce = fields[MobNonceField];
+   if (nonce.empty() || nonce != session->GetSessionNonce()) {
+      response->SetContentType(MobPlainContentType, "");
+      return response->SendStatus(
+         {403, MobForbiddenReason},
+         MessageFormatter::ASPrint(MobForbiddenPage, renderer->GetMethodAddress(query.moid, query.method)));
+   }
+   Invoke(object->_GetRef(), method, fields, renderer, request, response);
+}
+
+void DebugBrowseAdapterImpl::Invoke(MoRef* target, ManagedMethod* method, const FormFields& fields,
+                                    DebugBrowseRenderer* renderer, Request* request, Response* response) {
+   const Ref<DebugActivationResponse> answer(
+      new DebugActivationResponse(target, method, response, renderer, fields));
+   Ref<MethodFault> fault;
+   try {
+      const Ref<Activation> activation(new Activation(target, method, answer->ReadArguments(),
+                                                      renderer->GetSession(), nullptr, answer, _version));
+      return _adapterServer->Invoke_Task(activation);
+   } catch (const MethodFault::Exception& e) {
+      fault = e.GetFault();
+   } catch (const Lumarin::Exception& e) {
+      fault = new Fault::SystemError(e.GetMessage());
+   }
+   if (request->GetVersion() >= 0x110)
+      response->SetChunked();
+   answer->SetError(fault);
+}
+
+}  // namespace
+
+void CreateDebugBrowseAdapter(Logger* logger, AdapterServer* adapterServer,
+                              Lumarin::System::ServerSocket* socket, Version* version,
+                              const std::string& path, Ref<DebugBrowseAdapter>& out) {
+   out = new DebugBrowseAdapterImpl(logger, adapterServer, version, socket, path);
+}
+
+}  // namespace Tavor

@@ -1,0 +1,42 @@
+#pragma once
+
+// A method's form as it comes back from the browser, and the page that answers it.
+
+#include <lumarin/http_server.h>
+
+#include "renderer.h"
+
+namespace Tavor {
+
+// Whether the parameter's field holds a bare text. All others hold SOAP elements.
+inline bool IsOneLine(DataField* parameter) {
+   return parameter->IsPrimitive() && !parameter->IsArray();
+}
+
+// Carries one call that is made from a form. Any thread may answer it, once: the page shows the form again
+// with what was posted, secrets aside, and then the result or the fault.
+class DebugActivationResponse : public virtual ActivationResponse, public Lumarin::ObjectImpl {
+public:
+   DebugActivationResponse(MoRef* moRef, ManagedMethod* method, Lumarin::Http::Response* response,
+                           DebugBrowseRenderer* renderer, const FormFields& params);
+
+   // One for each parameter. Throws the `InvalidArgument` fault for a field that is missing or no XML, and
+   // what the SOAP reader throws.
+   Lumarin::RefVector<Any> ReadArguments();
+
+   void SetDone(Any* result) override;
+   void SetError(MethodFault* fault) override;
+
+private:
+   Lumarin::Ref<Any> ReadArgument(DataField* parameter);
+   void Answer(Any* value, const SecretScope& scope);
+
+   const Lumarin::Ref<MoRef> _moRef;
+   const Lumarin::Ref<ManagedMethod> _method;
+   const Lumarin::Ref<Lumarin::Http::Response> _response;
+   const Lumarin::Ref<DebugBrowseRenderer> _renderer;
+   const FormFields _params;
+   FormFields _shownAgain;  // those of them that hold no secret
+};
+
+}  // namespace Tavor
