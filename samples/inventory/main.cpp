@@ -8,6 +8,8 @@
 #include <csignal>
 #include <iostream>
 
+#include <lumarin/app.h>
+#include <tavor/debugBrowseAdapter.h>
 #include <tavor/dornAdapter.h>
 #include <tavor/propertyCollector.h>
 #include <tavor/soapAdapter.h>
@@ -29,6 +31,28 @@ Ref<Tavor::SoapAdapter> ServeSoap(Tavor::AdapterServer* server, Tavor::Version* 
    adapter->Start();
    std::cout << "SOAP:      http://127.0.0.1:" << socket->GetPort() << "/soap\n";
    return adapter;
+}
+
+// An HTTP service has one handler, so the browser gets a port of its own.
+Ref<Tavor::DebugBrowseAdapter> ServeBrowser(Tavor::AdapterServer* server, Tavor::Version* version,
+                                            Tavor::MoRef* home) {
+   Ref<Lumarin::System::ServerSocket> socket;
+   Lumarin::System::CreateServerSocket("127.0.0.1", 0, socket);
+   Ref<Tavor::DebugBrowseAdapter> browser;
+   Tavor::CreateDebugBrowseAdapter(GetDefaultLogger(), server, socket, version, "/browse", browser);
+   const auto logIn = [](const std::string& user, const std::string& password) {
+      return LogIn(user, password, "");
+   };
+   const auto logOut = [](Lumarin::Session* session) { session->CloseSession(); };
+   const auto lookUp = [](const std::string& id, Ref<Tavor::ManagedObject>& out) {
+      Lumarin::Service::LookupObject(id, out);
+      return true;
+   };
+   browser->Init({home}, logIn, logOut, lookUp);
+   browser->Start();
+   std::cout << "Browser:   http://" << USER << ":" << GetPassword() << "@127.0.0.1:" << socket->GetPort()
+             << "/browse\n";
+   return browser;
 }
 
 // Only this process's user may open the socket. It is there as long as `sharing` is held.
@@ -65,6 +89,7 @@ int main(int argc, char** argv) try {
 
    Tavor::Version* version = Tavor::FindVersionByQadelName("inventory.version.version1");
    const auto soap = ServeSoap(server, version, argc > 1 ? std::stoi(argv[1]) : 8080);
+   const auto browser = ServeBrowser(server, version, devices);
    Ref<Lumarin::Object> sharing;
    const auto database = argc > 2 ? ServeDatabase(server, argv[2], sharing) : nullptr;
    std::cout << "User:      " << USER << "\nPassword:  " << GetPassword() << "\nCtrl+C ends it." << std::endl;
@@ -73,6 +98,7 @@ int main(int argc, char** argv) try {
    sigwait(&endSignals, &received);
    if (database != nullptr)
       database->Stop();
+   browser->Stop();
    soap->Stop();
    Tavor::SetAdapterServer(nullptr);
 } catch (const std::exception& error) {

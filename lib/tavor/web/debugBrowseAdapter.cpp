@@ -5,7 +5,6 @@
 #include <climits>
 
 #include <lumarin/app.h>
-#include <lumarin/authorize.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/httpUtil.h>
@@ -15,7 +14,7 @@
 #include "pageWriter.h"
 #include "postedForm.h"
 #include "tavor/serialize/writeRaw.h"
-#include "webCall.h"
+#include "webService.h"
 
 namespace Tavor {
 namespace {
@@ -70,7 +69,7 @@ SecretScope FindScope(ManagedObject* object, const PropertyPath& path) {
 }
 
 class DebugBrowseAdapterImpl : public virtual DebugBrowseAdapter,
-                               public Lumarin::Http::RequestHandlerMixin,
+                               public WebService,
                                public Lumarin::ObjectImpl {
 public:
    DebugBrowseAdapterImpl(Logger* logger, AdapterServer* adapterServer, Version* version,
@@ -80,14 +79,11 @@ public:
              const LookupObject& lookupObject, const HasRootAccess& hasRootAccess) override;
    void Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate, const Logout& logout,
              const LookupObject& lookupObject) override;
-   void Start() override;
-   void Stop() override { _httpSvc->Stop(); }
+   void Start() override { Serve(); }
+   void Stop() override { StopServing(); }
 
    void HandleGet(Request* request, Response* response) override;
    void HandlePost(Request* request, Response* response) override;
-   void RegisterURIHandler(const std::string&, const Lumarin::Http::UriHandler&) override {}
-   void UnregisterURIHandler(const std::string&) override {}
-   bool GetURIHandler(const std::string&, Lumarin::Http::UriHandler&) override { return false; }
 
 private:
    // These three have answered the request when they give null or false.
@@ -108,9 +104,7 @@ private:
                              Writer* out) const;
 
    // Written by `Init` at the latest; requests only read them.
-   const Ref<Logger> _logger;
    const Ref<AdapterServer> _adapterServer;
-   Ref<Lumarin::Http::HttpSvc> _httpSvc;
    Lumarin::RefList<MoRef> _roots;
    const Ref<Version> _version;
    Authenticate _authenticate;
@@ -126,8 +120,7 @@ private:
 
 DebugBrowseAdapterImpl::DebugBrowseAdapterImpl(Logger* logger, AdapterServer* adapterServer, Version* version,
                                                Lumarin::System::ServerSocket* socket, const std::string& path)
-   : RequestHandlerMixin(logger),
-     _logger(logger),
+   : WebService(logger, socket),
      _adapterServer(adapterServer),
      _version(version),
      _path(path),
@@ -135,7 +128,6 @@ DebugBrowseAdapterImpl::DebugBrowseAdapterImpl(Logger* logger, AdapterServer* ad
      _logoutFinishPath(path + "/" + MobLogoutFinishSuffix) {
    if (adapterServer == nullptr || version == nullptr)
       throw Lumarin::InvalidArgumentException("the browser needs an adapter server and a version");
-   Lumarin::Http::CreateHttpSvc(socket, logger, _httpSvc);
 }
 
 void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate,
@@ -164,24 +156,8 @@ void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Au
 
 void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Authenticate& authenticate,
                                   const Logout& logout, const LookupObject& lookupObject) {
-   using Lumarin::Authorize::AuthorizeManager;
-   const Ref<AuthorizeManager> manager(AuthorizeManager::GetInstance());
-   Ref<Lumarin::Authorize::AuthEntity> root;
-   AuthorizeManager::GetAppModelProvider()->GetRootEntity(root);
-   Init(roots, authenticate, logout, lookupObject, [manager, root, logger = _logger](Session* session) {
-      try {
-         return manager->HasEntityPrivilege(session, root, "System.View");
-      } catch (const Lumarin::Exception& e) {
-         LUMARIN_LOG(logger, Logger::Verbose,
-                     "DebugBrowseAdapterImpl::DefaultHasRootAccess threw exception %1", e);
-         return false;
-      }
-   });
-}
-
-void DebugBrowseAdapterImpl::Start() {
-   _httpSvc->SetHandler(this);
-   _httpSvc->Start();
+   Init(roots, authenticate, logout, lookupObject,
+        RootAccessCheck(_logger, "DebugBrowseAdapterImpl::DefaultHasRootAccess threw exception %1"));
 }
 
 Ref<Session> DebugBrowseAdapterImpl::FindSession(Request* request, Response* response) const {

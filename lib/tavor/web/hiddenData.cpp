@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include <tavor/fault.h>
 #include <tavor/soapSerialize.h>
 #include "pageTexts.h"
 #include "tavor/serialize/writeRaw.h"

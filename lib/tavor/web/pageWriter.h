@@ -1,37 +1,21 @@
 #pragma once
 
-#include <string>
-
-#include <lumarin/stream.h>
+#include "tavor/soap/xmlBuffer.h"
 
 namespace Tavor {
 
-// Collects the many small pieces of a page, and hands them on in large ones: each write to a response takes a
-// lock. What has not been flushed is dropped.
+// Gathers the many small pieces of a page, since each write to a response takes a lock. What is not flushed
+// is never written.
 class PageWriter final : public Lumarin::Writer, public Lumarin::ObjectImpl {
 public:
-   explicit PageWriter(Lumarin::Writer* target) : _target(target) {}
+   explicit PageWriter(Lumarin::Writer* target) : _buffer(target) {}
 
-   void Write(const char* data, int length) override {
-      if (length > CAPACITY - _length)
-         Flush();
-      if (length > CAPACITY)
-         return _target->Write(data, length);
-      std::char_traits<char>::copy(_text + _length, data, length);
-      _length += length;
-   }
-   void Flush() override {
-      _target->Write(_text, _length);
-      _length = 0;
-   }
+   void Write(const char* data, int length) override { _buffer << std::string_view(data, length); }
+   void Flush() override { _buffer.Flush(); }
    void Close() override { Flush(); }
 
 private:
-   static const int CAPACITY = 16384;
-
-   const Lumarin::Ref<Lumarin::Writer> _target;
-   int _length = 0;
-   char _text[CAPACITY];
+   XmlBuffer _buffer;
 };
 
 }  // namespace Tavor

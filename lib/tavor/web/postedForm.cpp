@@ -7,7 +7,7 @@
 #include "hiddenData.h"
 #include "pageTexts.h"
 #include "tavor/serialize/writeRaw.h"
-#include "webCall.h"
+#include "webService.h"
 
 namespace Tavor {
 namespace {
