@@ -1,0 +1,120 @@
+#include <gmock/gmock.h>
+
+#include "servedCabinet.h"
+#include "visitor.h"
+
+namespace Cabinet {
+namespace {
+
+using testing::HasSubstr;
+
+const std::string OBJECTS = "/changes/N2R?urn:tavor:";
+
+class QueryServiceTest : public testing::Test, public ServedCabinet {
+protected:
+   WireResponse GetFeed(const std::string& generation) {
+      return _client.Get("/changes/atom", "X-Tavor-If-Modified-Since-Generation: " + generation + "\r\n");
+   }
+
+   Visitor _client{querySocket};
+};
+
+TEST_F(QueryServiceTest, WritesAnObjectAsADocument) {
+   ServedSwitch* object = Add("a&b");
+   object->values = {{"name", Text("R&D")},
+                     {"peers", Tavor::NewDataArray(object->_GetRef())},
+                     {"labels", Tavor::NewDataArray(new Label("<left>", nullptr))}};
+   WireResponse response = _client.Get(OBJECTS + "T:a&b:X");
+   EXPECT_EQ(response.headers["content-type"], "text/xml; charset=utf-8");
+   EXPECT_EQ(
+      response.body,
+      "<?xml version=\"1.0\" encoding=\"utf-8\"?><Switch xmlns=\"urn:cabinet\""
+      " qs:id=\"urn:tavor:Switch:a&amp;b:G\" xmlns:qs=\"urn:halden:queryservice\""
+      " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\" xmlns:xlink=\"http://www.w3.org/1999/xlink\""
+      " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"><name>R&amp;D</name>"
+      "<peers xlink:type=\"simple\" xlink:href=\"urn:tavor:Switch:a&amp;b:G\"/>"
+      "<labels>&lt;left&gt;</labels></Switch>");
+}
+
+TEST_F(QueryServiceTest, AddressAndHeaderChooseObjectAndProperties) {
+   home->values = {{"name", Text("n")}, {"tags", new Tavor::Array<std::string>{"t"}}};
+   Add("private-1")->values = home->values;
+   Add("broken")->values = {{"name", Text("n")}, {"extra", new Chain()}};
+   const struct {
+      const char* uri;
+      const char* header;
+      int status;
+      const char* content;
+   } cases[] = {
+      {"T:switch-1:G:", "", 200, "<name>n</name><tags>t</tags>"},
+      {"T:switch-1:G#{x}tags", "{urn:cabinet}name,tags,", 200, "<tags>t</tags><name>n</name><tags>t</tags>"},
+      {"T:switch-1:G", "name, tags,config.alpha", 200, "<name>n</name>"},
+      {"T:switch-1:G", ",", 200, ""},
+      {"T:private-1:G", "", 200, ""},
+      {"T:broken:G", "", 500, "<name>n</name>"},
+      {"T:switch-1:G#{urn:cabinet}name", "", 400, ""},
+      {"T:switch-1:", "", 400, ""},
+      {"", "", 400, ""},
+      {"T::G", "", 404, ""},
+      {"T:nothing:G", "", 404, ""},
+   };
+   for (const auto& c : cases) {
+      const WireResponse response =
+         _client.Get(OBJECTS + c.uri, std::string("X-Tavor-Prop: ") + c.header + "\r\n");
+      EXPECT_EQ(response.status, c.status) << c.uri;
+      EXPECT_EQ(Between(response.body, "XMLSchema\">", "</Switch>"), c.content) << c.uri;
+   }
+}
+
+TEST_F(QueryServiceTest, WritesTheChangesAsAFeed) {
+   Add("<a&b>");
+   WireResponse response = GetFeed("1");
+   const std::string uri = "urn:tavor:Switch:&lt;a&amp;b&gt;:G", time = "2013-03-05T14:07:09Z";
+   EXPECT_EQ(response.headers["content-type"], "application/atom+xml; charset=utf-8");
+   EXPECT_EQ(response.headers.count("x-tavor-current-generation"), 0u);
+   EXPECT_EQ(response.body,
+             "<?xml version=\"1.0\" encoding=\"utf-8\"?><feed xmlns=\"http://www.w3.org/2005/Atom\""
+             " xmlns:qs=\"urn:halden:queryservice\">   <title>G</title>   <id>G</id>   <updated>" +
+                time + "</updated>   <qs:generation>2</qs:generation><entry>   <title>" + uri +
+                "</title>   <id>" + uri + "</id>   <updated>" + time +
+                "</updated>   <link href=\"/changes/N2R?" + uri +
+                "\"/>   <qs:changekind>delete</qs:changekind>   <qs:generation>2</qs:generation>"
+                "   <qs:type>{urn:cabinet}Switch</qs:type><qs:property qs:updated=\"" +
+                time + "\" qs:generation=\"2\">{urn:cabinet}name</qs:property></entry></feed>");
+
+   EXPECT_EQ(Between(_client.Get("/changes/atom").body, "<qs:changekind>", "<"), "create");
+   EXPECT_EQ(Between(GetFeed("-1").body, "<qs:changekind>", "<"), "edit");
+   for (const char* known : {"2", "3"}) {
+      response = GetFeed(known);
+      EXPECT_EQ(response.status, 304);
+      EXPECT_EQ(response.headers["x-tavor-current-generation"], "2");
+   }
+   EXPECT_EQ(GetFeed("-6").status, 400) << "the host has forgotten it";
+   EXPECT_EQ(GetFeed("soon").status, 500);
+   EXPECT_EQ(_client.Get("/changes/atom?x").status, 400);
+}
+
+TEST_F(QueryServiceTest, RefusesStrangers) {
+   guard->isOpen = false;
+   for (const std::string& address :
+        {std::string("/changes/atom"), OBJECTS + "T:switch-1:G", std::string("/")}) {
+      for (const WireResponse& response : {Visitor(querySocket).Get(address), _client.Get(address)}) {
+         EXPECT_EQ(response.status, 401) << address;
+         EXPECT_EQ(response.body, "");
+      }
+      EXPECT_EQ(_client.Send("POST", address, "", "x").status, 405);
+   }
+   EXPECT_EQ(home->uses, 0);
+}
+
+TEST(QsUri, PrefersTheServerThatTheReferenceNames) {
+   const auto uri = [](const Lumarin::Optional<std::string>& guid) {
+      return Tavor::CreateQsURI(Ref<Tavor::MoRef>(new Tavor::MoRef(Tavor::GetMoType<Switch>(), "s", guid)),
+                                "G");
+   };
+   EXPECT_EQ(uri({}), "urn:tavor:Switch:s:G");
+   EXPECT_EQ(uri(""), "urn:tavor:Switch:s:");
+}
+
+}  // namespace
+}  // namespace Cabinet
