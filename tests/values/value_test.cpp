@@ -1,4 +1,5 @@
 #include <limits>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <lumarin/exception.h>
@@ -112,6 +113,21 @@ TEST(Value, TheFieldsOfAllObjectsBelongToEachAndCostOnePointer) {
    Ref<Part> other = NewPart("p");
    EXPECT_FALSE(other->GetDynamicType().IsSet());
    EXPECT_TRUE(other->GetDynamicProperty()->IsEmpty());
+}
+
+TEST(Value, ThreadsThatReadAnArrayFieldAtOnceGetTheSame) {
+   std::vector<Ref<Part>> parts;
+   for (int i = 0; i < 2000; i++)
+      parts.push_back(NewPart("p"));
+   const auto read = [&parts](std::vector<Ref<Any>>& arrays) {
+      for (const Ref<Part>& part : parts)
+         arrays.push_back(part->GetDynamicProperty());
+   };
+   std::vector<Ref<Any>> mine, theirs;
+   std::thread other([&] { read(theirs); });
+   read(mine);
+   other.join();
+   EXPECT_TRUE(mine == theirs);
 }
 
 // Every object on the way goes, the last one too.

@@ -1,7 +1,7 @@
 #include <tavor/configSerialize.h>
 
+#include <functional>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include <lumarin/exception.h>
@@ -48,12 +48,8 @@ public:
 
    // Puts what the writing walk has gathered into the view.
    void Commit() {
-      for (const auto& [key, value] : _gathered)
-         std::visit(
-            [&, &key = key](const auto& stored) {
-               (_view.*Stored<std::decay_t<decltype(stored)>>::set)(key, stored);
-            },
-            value);
+      for (const auto& write : _writes)
+         write();
    }
 
    // The path of what the reading walk has looked at last; empty once it has ended.
@@ -185,7 +181,8 @@ private:
 
    template<class T>
    void Emit(const std::string& key, const T& value) {
-      _gathered.emplace_back(_currentPath.back() + '/' + key, static_cast<typename Stored<T>::Type>(value));
+      _writes.push_back(
+         [this, path = _currentPath.back() + '/' + key, value] { (_view.*Stored<T>::set)(path, value); });
    }
    template<class T>
    bool Collect(const std::string& key, T& value) {
@@ -240,7 +237,7 @@ private:
    Lumarin::Service::Config::View& _view;
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
-   std::vector<std::pair<std::string, std::variant<bool, int, long long, double, std::string>>> _gathered;
+   std::vector<std::function<void()>> _writes;  // one for each key, until they are committed
 };
 
 }  // namespace
