@@ -78,7 +78,7 @@ public:
    void Invoke_Task(Activation* activation) override {
       for (const Ref<Any>& argument : activation->_arguments)
          SerializeObjectToSoap(argument, activation->_version);
-      activation->_response->SetError(new MethodFault());
+      Ref<MethodFault>(new MethodFault())->Throw();  // as a refusal: links that go round must not stay
    }
    bool ValidateActivation(Activation*) override { return true; }
    void FilterResponse(Activation*, Any* result, Ref<Any>& out) override { out = result; }
@@ -94,8 +94,9 @@ Lumarin::Soap::SoapRequestHandler* GetHandler() {
       Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
       logger->SetLevelMask(0);
       Ref<TavorSoapRequestHandler> made(new TavorSoapRequestHandler(logger));
-      made->AddEnvelopeHandler(new EnvelopeHandlerImpl(FindVersionByQadelName("qadel.query.version.version4"),
-                                                       new Server(), logger, "", false));
+      for (const char* version : {"qadel.query.version.version4", "depot.version.version1"})
+         made->AddEnvelopeHandler(
+            new EnvelopeHandlerImpl(FindVersionByQadelName(version), new Server(), logger, "", false));
       return made;
    }();
    return handler;

@@ -8,6 +8,7 @@
 #include <lumarin/log.h>
 
 #include <qadel/core/propertyCollector.h>
+#include <store.h>
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
@@ -18,13 +19,36 @@ namespace {
 using Lumarin::Ref;
 using namespace Tavor;
 
-const char* const METHODS[] = {"retrievePropertiesEx", "retrieveContents", "checkForUpdates",
-                               "createFilter",         "destroy",          "GetFilter"};
+// The last is no method of the collector: its result is of any type, those with links among them.
+const char* const METHODS[] = {"retrievePropertiesEx",
+                               "retrieveContents",
+                               "checkForUpdates",
+                               "createFilter",
+                               "destroy",
+                               "GetFilter",
+                               "echo"};
 
 Ref<Lumarin::Reader> Read(const std::string& text) {
    Ref<Lumarin::Reader> reader;
    Lumarin::CreateStringReader(text, reader);
    return reader;
+}
+
+// What a host does with a value whose links may go round, before it lets go.
+void UnsetLinks(Any* value) {
+   if (auto array = dynamic_cast<DataArrayBase*>(value)) {
+      for (int i = 0; i < array->GetLength(); i++)
+         UnsetLinks(array->GetAt(i));
+   } else if (auto object = dynamic_cast<DataObject*>(value)) {
+      for (DataProperty* property : object->_GetDataType()->GetProperties()) {
+         Ref<Any> held;
+         if (property->IsLink())
+            property->SetObject(object, nullptr);
+         else if (!property->IsPrimitive() && property->IsSet(object))
+            property->GetAny(object, held);
+         UnsetLinks(held);
+      }
+   }
 }
 
 // What was read can be written, unless it lacks something.
@@ -33,6 +57,7 @@ void Write(Any* value, Version* version) {
       SerializeObjectToSoap(value, version);
    } catch (const Lumarin::NotInitializedException&) {
    }
+   UnsetLinks(value);
 }
 
 }  // namespace
@@ -42,11 +67,14 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       Lumarin::Service::GetDefaultLogger()->SetLevelMask(0);
       return Lumarin::Service::GetDefaultLogger();
    }();
-   static Version* const version = FindVersionByQadelName("qadel.query.version.version4");
    if (size == 0)
       return 0;
+   const std::string name = METHODS[data[0] % std::size(METHODS)];
+   const bool isEcho = name == "echo";
+   Version* version =
+      FindVersionByQadelName(isEcho ? "store.version.version1" : "qadel.query.version.version4");
    ManagedMethod* method =
-      GetMoType<Core::PropertyCollector>()->GetMethod(METHODS[data[0] % std::size(METHODS)]);
+      (isEcho ? GetMoType<Store::Shelf>() : GetMoType<Core::PropertyCollector>())->GetMethod(name);
    if (method == nullptr)
       std::abort();
    const std::string text(reinterpret_cast<const char*>(data) + 1, size - 1);
