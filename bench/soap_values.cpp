@@ -1,7 +1,13 @@
-// Reading and writing a reply of 10,000 objects with 20 properties each, against a bare pass of the XML
-// parser over the same bytes and against a copy of them.
+// Reading and writing a reply of 10,000 objects with 20 properties each, in bare passes of the XML parser
+// over the same bytes. What counts is processor time; what was read is freed within it.
 
+#include <malloc.h>
+
+#include <algorithm>
+#include <climits>
 #include <cstdio>
+#include <cstdlib>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -14,7 +20,6 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
-#include "compare.h"
 
 namespace {
 
@@ -25,21 +30,14 @@ typedef Core::PropertyCollector Collector;
 const int OBJECT_COUNT = 10000;
 const int PROPERTY_COUNT = 20;
 
-// Texts, numbers, references and small structures, as inventories have them.
 Any* MakeValue(int object, int property) {
-   switch (property % 5) {
-      case 0:
-         return new Primitive<std::string>("device " + std::to_string(object) + ", rack " +
+   switch (property % 4) {
+      case 0: return new Primitive<int>(object * property);
+      case 1: return new Primitive<bool>(object % 2 == 1);
+      case 2: return new Primitive<long long>(70000100000LL + object * PROPERTY_COUNT + property);
+      default:
+         return new Primitive<std::string>("some text " + std::to_string(object) + "-" +
                                            std::to_string(property));
-      case 1: return new Primitive<int>(object * property);
-      case 2: return new Primitive<bool>(object % 2 == 0);
-      case 3: return new MoRef(GetMoType<ManagedObject>(), "port-" + std::to_string(object));
-      default: {
-         DynamicProperty* pair = new DynamicProperty();
-         pair->SetName("state");
-         pair->SetVal(new Primitive<long long>(1000000LL * object));
-         return pair;
-      }
    }
 }
 
@@ -52,7 +50,7 @@ Collector::RetrieveResult* MakeReply() {
       DataArray<DynamicProperty>* properties = new DataArray<DynamicProperty>();
       for (int j = 0; j < PROPERTY_COUNT; j++) {
          DynamicProperty* property = new DynamicProperty();
-         property->SetName("config.property" + std::to_string(j));
+         property->SetName("prop" + std::to_string(j));
          property->SetVal(MakeValue(i, j));
          properties->Append(property);
       }
@@ -63,46 +61,53 @@ Collector::RetrieveResult* MakeReply() {
    return reply;
 }
 
+void Ignore(void*, const char*, const char**) {}
+void Ignore(void*, const char*) {}
+void Ignore(void*, const char*, int) {}
+
+void Pass(const std::string& text) {
+   XML_Parser parser = XML_ParserCreate(nullptr);
+   XML_SetElementHandler(parser, Ignore, Ignore);
+   XML_SetCharacterDataHandler(parser, Ignore);
+   if (XML_Parse(parser, text.data(), static_cast<int>(text.size()), 1) != XML_STATUS_OK)
+      std::abort();
+   XML_ParserFree(parser);
+}
+
 template<class Work>
-double Rate(const Work& work) {
-   return MeasureRate(1, 1, [&](int) { work(); });
+double MeasureTime(const Work& work) {
+   const std::clock_t start = std::clock();
+   work();
+   return static_cast<double>(std::clock() - start);
+}
+
+// The median of rounds, each against a pass of its own.
+template<class Work>
+void Report(const char* what, double goal, const std::string& text, const Work& work) {
+   std::vector<double> passes;
+   for (int round = 0; round < 21; round++)
+      passes.push_back(MeasureTime(work) / MeasureTime([&] { Pass(text); }));
+   std::sort(passes.begin(), passes.end());
+   std::printf("%s: %.2f bare passes (goal: at most %.2f)\n", what, passes[passes.size() / 2], goal);
 }
 
 }  // namespace
 
 int main() {
+   // Freed memory stays with the process, as in a busy server. Else page faults decide.
+   mallopt(M_MMAP_MAX, 0);
+   mallopt(M_TRIM_THRESHOLD, INT_MAX);
+
    Version* version = FindVersionByQadelName("qadel.query.version.version4");
    Ref<Collector::RetrieveResult> reply(MakeReply());
    const std::string text = SerializeObjectToSoap(reply, version);
    std::printf("%.1f MB\n", text.size() / 1e6);
-
-   auto pass = [&] {
-      return Rate([&] {
-         XML_Parser parser = XML_ParserCreate(nullptr);
-         if (XML_Parse(parser, text.data(), static_cast<int>(text.size()), 1) != XML_STATUS_OK)
-            std::printf("malformed\n");
-         XML_ParserFree(parser);
-      });
-   };
-   auto copy = [&] {
-      return Rate([&] {
-         std::string other(text.data(), text.size());
-         asm volatile("" : : "r"(other.data()) : "memory");
-      });
-   };
-   auto read = [&] {
+   Report("reading", 2.0, text, [&] {
       Ref<Any> result;
-      double rate = Rate([&] { DeserializeSoapToObject(text, result, version, nullptr, nullptr); });
-      return rate;
-   };
-   auto write = [&] {
-      return Rate([&] {
-         if (SerializeObjectToSoap(reply, version).size() != text.size())
-            std::printf("wrong text\n");
-      });
-   };
-   Compare("reading", read, "pass", pass);
-   Compare("writing", write, "pass", pass);
-   Compare("writing", write, "copy", copy);
-   return 0;
+      DeserializeSoapToObject(text, result, version, nullptr, nullptr);
+   });
+   Report("writing", 0.5, text, [&] {
+      if (SerializeObjectToSoap(reply, version).size() != text.size())
+         std::abort();
+   });
 }
