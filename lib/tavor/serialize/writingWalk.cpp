@@ -48,6 +48,7 @@ struct PropertyPlan {
 
 // And a type, for all its values.
 struct TypePlan {
+   Type* type;
    Type* visible;               // the type itself or its nearest base that the version knows; null for none
    Type::Kind kind;             // of that
    bool hasProperties = false;  // they are looked up with the first object
@@ -66,9 +67,9 @@ public:
       DataField* field = place.field._field;
       _version = _visitor->Begin(place.GetField(), value);
       if (field == nullptr)
-         Visit(value, place, value->_GetType());
+         Visit(value, place, GetPlan(value->_GetType()));
       else if (_version == nullptr || field->IsVisible(_version))
-         Visit(value, place, field->GetType());
+         Visit(value, place, GetPlan(field->GetType()));
       while (!_open.empty())
          Continue();
       _visitor->End(place.GetField());
@@ -77,49 +78,50 @@ public:
 private:
    // A data object, fault or array whose end is due after its remaining children.
    struct Container {
+      Container(Any* value, const Place& place, Type::Kind kind, int count)
+         : value(value), place(place), kind(kind), count(count) {}
+
       Any* value;
       Lumarin::Ref<Any> holder;  // null where the caller or an array holds the value
       Place place;
       Type::Kind kind;
-      int next;
       int count;
-      const PropertyPlan* properties;  // of a data object or fault
-      Type* itemType;                  // of an array
+      int next = 0;
+      const PropertyPlan* properties = nullptr;  // of a data object or fault
+      TypePlan* itemType = nullptr;              // of an array
    };
 
-   void Visit(Any* value, Place place, Type* declaredType) {
+   void Visit(Any* value, Place& place, TypePlan& declared) {
       if (value == nullptr) {
          _visitor->UnsetValue(place.GetField());
          return;
       }
-      const TypePlan* plan = &GetPlan(declaredType);
-      if (plan->kind == Type::KIND_ANY)
-         plan = &GetPlan(value->_GetType());
-      Type* type = plan->visible;
+      TypePlan& plan = declared.kind == Type::KIND_ANY ? GetPlan(value->_GetType()) : declared;
+      Type* type = plan.visible;
       if (type == nullptr)
          return;
-      switch (Type::Kind kind = plan->kind) {
+      switch (plan.kind) {
          case Type::KIND_ENUM: VisitEnum(value, place, Lumarin::NarrowToType<EnumType>(type)); break;
          case Type::KIND_DATA_OBJECT:
             if (place.IsLink())
                VisitLink(value, place);
             else
-               OpenObject(value, place, kind);
+               OpenObject(value, place, plan);
             break;
-         case Type::KIND_FAULT: OpenObject(value, place, kind); break;
+         case Type::KIND_FAULT: OpenObject(value, place, plan); break;
          case Type::KIND_MANAGED_OBJECT:
             _visitor->MoRefValue(place.GetField(), Lumarin::NarrowToType<MoRef>(value));
             break;
          case Type::KIND_ARRAY: OpenArray(value, place, type); break;
          default:
-            VisitPrimitiveKind(kind, [&](auto row) {
+            VisitPrimitiveKind(plan.kind, [&](auto row) {
                typedef typename decltype(row)::Value T;
                row.Write(_visitor, place.GetField(), Lumarin::NarrowToType<Primitive<T>>(value)->GetValue());
             });
       }
    }
 
-   void VisitEnum(Any* value, Place place, EnumType* type) {
+   void VisitEnum(Any* value, Place& place, EnumType* type) {
       const std::string* tag;
       try {
          tag = &type->EnumToString(value);
@@ -129,7 +131,7 @@ private:
       _visitor->EnumValue(place.GetField(), type, *tag);
    }
 
-   void VisitLink(Any* value, Place place) {
+   void VisitLink(Any* value, Place& place) {
       DataObject* object = Lumarin::NarrowToType<DataObject>(value);
       DataProperty* keyProperty = object->_GetDataType()->GetProperty("key");
       LUMARIN_ASSERT(keyProperty != nullptr, "keyProp != __null", SOURCE);
@@ -139,9 +141,11 @@ private:
       _visitor->LinkValue(place.GetField(), key);
    }
 
-   void OpenObject(Any* value, Place place, Type::Kind kind) {
-      const std::vector<PropertyPlan>& properties = GetProperties(value);
-      if (kind == Type::KIND_FAULT)
+   void OpenObject(Any* value, Place& place, TypePlan& declared) {
+      Type* type = value->_GetType();
+      const std::vector<PropertyPlan>& properties =
+         GetProperties(type == declared.type ? declared : GetPlan(type), value);
+      if (declared.kind == Type::KIND_FAULT)
          _visitor->BeginFault(place.GetField(), Lumarin::NarrowToType<MethodFault>(value));
       else
          _visitor->BeginDataObject(place.GetField(), value);
@@ -150,19 +154,19 @@ private:
          if (!plan->isOptional && !plan->mayBeMissing &&
              !plan->property->IsSet(static_cast<DataObject*>(value)))
             FailAsMissing(plan->property);
-      Open({value, nullptr, place, kind, 0, static_cast<int>(properties.size()), properties.data(), nullptr});
+      Open(value, place, declared.kind, static_cast<int>(properties.size())).properties = properties.data();
    }
 
    // A value that holds itself would fill the stack with the same round again and again. Then, within two
    // rounds, the value that is opened stands halfway down.
-   void Open(Container&& container) {
-      if (!_open.empty() && _open[_open.size() / 2].value == container.value && !container.place.IsLink())
-         throw Lumarin::InvalidArgumentException("a value of type " + container.value->_GetType()->GetName() +
+   Container& Open(Any* value, const Place& place, Type::Kind kind, int count) {
+      if (!_open.empty() && _open[_open.size() / 2].value == value && !place.IsLink())
+         throw Lumarin::InvalidArgumentException("a value of type " + value->_GetType()->GetName() +
                                                  " holds itself");
-      _open.push_back(std::move(container));
+      return _open.emplace_back(value, place, kind, count);
    }
 
-   void OpenArray(Any* value, Place place, Type* type) {
+   void OpenArray(Any* value, Place& place, Type* type) {
       // Only the declaration knows the values of a dynamic enumeration from ints.
       Type* itemType = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
       if (itemType->GetKind() != Type::KIND_ENUM)
@@ -175,13 +179,13 @@ private:
       } else {
          LUMARIN_ASSERT(itemType->GetKind() != Type::KIND_ARRAY, "kind != ARRAY", SOURCE);
          int count = Lumarin::NarrowToType<DataArrayBase>(value)->GetLength();
-         Open({value, nullptr, place, Type::KIND_ARRAY, 0, count, nullptr, itemType});
+         Open(value, place, Type::KIND_ARRAY, count).itemType = &GetPlan(itemType);
          return;
       }
       _visitor->EndArray(place.GetField());
    }
 
-   void VisitPrimitiveItems(Any* value, Place place, Type::Kind kind) {
+   void VisitPrimitiveItems(Any* value, Place& place, Type::Kind kind) {
       VisitPrimitiveKind(kind, [&](auto row) {
          const auto* array = Lumarin::NarrowToType<Array<typename decltype(row)::Value>>(value);
          for (int i = 0; i < array->GetLength(); i++) {
@@ -191,7 +195,7 @@ private:
       });
    }
 
-   void VisitEnumItems(Any* value, Place place, EnumType* type) {
+   void VisitEnumItems(Any* value, Place& place, EnumType* type) {
       try {
          Lumarin::Ref<Array<std::string>> tags;
          type->EnumArrayToStringArray(value, tags);
@@ -210,11 +214,12 @@ private:
       Container& container = _open.back();  // opening another may move it
       while (container.next < container.count) {
          const int index = container.next++;
-         if (container.kind == Type::KIND_ARRAY)
-            Visit(static_cast<DataArrayBase*>(container.value)->GetAt(index),
-                  {{container.place.field._field, index}, false}, container.itemType);
-         else
+         if (container.kind == Type::KIND_ARRAY) {
+            Place place = {{container.place.field._field, index}, false};
+            Visit(static_cast<DataArrayBase*>(container.value)->GetAt(index), place, *container.itemType);
+         } else {
             VisitProperty(static_cast<DataObject*>(container.value), container.properties[index]);
+         }
          if (_open.size() > depth)
             return;
       }
@@ -264,12 +269,13 @@ private:
       }
    }
 
-   void VisitObjectProperty(DataObject* object, const PropertyPlan& plan, Place place) {
+   void VisitObjectProperty(DataObject* object, const PropertyPlan& plan, Place& place) {
       Lumarin::Ref<Any> value;
       plan.property->GetObject(object, value);
       if (value != nullptr) {
          const std::size_t depth = _open.size();
-         Visit(value, place, plan.kind == Type::KIND_ARRAY ? plan.field->GetType() : value->_GetType());
+         Visit(value, place,
+               GetPlan(plan.kind == Type::KIND_ARRAY ? plan.field->GetType() : value->_GetType()));
          if (_open.size() > depth)
             _open.back().holder = std::move(value);
       } else if (plan.isOptional) {
@@ -300,13 +306,12 @@ private:
       if (found != _plansByType.end())
          return *found->second;
       Type* visible = GetCompatibleType(type, _version);
-      _plans.push_front({visible, (visible == nullptr ? type : visible)->GetKind()});
+      _plans.push_front({type, visible, (visible == nullptr ? type : visible)->GetKind()});
       return *_plansByType.emplace(type, &_plans.front()).first->second;
    }
 
-   // Throws for a value that is no data object. One of a type is, when the first was.
-   const std::vector<PropertyPlan>& GetProperties(Any* value) {
-      TypePlan& plan = GetPlan(value->_GetType());
+   // Throws for a value that is no data object. Asking the first of its type is enough.
+   const std::vector<PropertyPlan>& GetProperties(TypePlan& plan, Any* value) {
       if (plan.hasProperties)
          return plan.properties;
       const auto& properties = Lumarin::NarrowToType<DataObject>(value)->_GetDataType()->GetProperties();
