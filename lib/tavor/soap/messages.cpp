@@ -23,6 +23,24 @@ using Lumarin::Service::Logger;
 const char* const READER_SOURCE = "lib/tavor/deserializeVisitor";
 const char* const WRITER_SOURCE = "lib/tavor/serializeVisitor";
 
+// Unlike a string reader, it makes no copy of the text.
+class BorrowedTextReader : public virtual Lumarin::Reader, public Lumarin::ObjectImpl {
+public:
+   explicit BorrowedTextReader(std::string_view text) : _rest(text) {}
+
+   int Read(char* buffer, int length) override {
+      if (_rest.empty())
+         return -1;
+      const std::size_t count = _rest.copy(buffer, length);
+      _rest.remove_prefix(count);
+      return static_cast<int>(count);
+   }
+   void Close() override { _rest = {}; }
+
+private:
+   std::string_view _rest;
+};
+
 void FilterMissingFields(MissingFields& missing, ResultFilter* filter) {
    if (!missing.empty() && filter != nullptr)
       filter->FilterResult(nullptr, nullptr, missing, nullptr);
@@ -141,8 +159,7 @@ void DeserializeSoapToObject(Lumarin::Reader* reader, Lumarin::Ref<Any>& result,
 
 void DeserializeSoapToObject(const std::string& text, Lumarin::Ref<Any>& result, Version* version, Type* type,
                              ResultFilter* filter) {
-   Lumarin::Ref<Lumarin::Reader> reader;
-   Lumarin::CreateStringReader(text, reader);
+   const Lumarin::Ref<Lumarin::Reader> reader(new BorrowedTextReader(text));
    DeserializeSoapToObject(reader, result, version, type, filter);
 }
 

@@ -14,6 +14,11 @@ namespace {
 
 const std::size_t MAX_KNOWN_TYPES = 8;
 
+// Names that differ mostly do so at once.
+bool IsSameName(const char* a, const char* b) {
+   return *a == *b && std::strcmp(a, b) == 0;
+}
+
 const char* GetLocalPart(const char* name) {
    const char* colon = std::strrchr(name, ':');
    return colon == nullptr ? name : colon + 1;
@@ -60,16 +65,15 @@ bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error)
 
 bool DataObjectContextHandler::StartContext(std::string&) {
    PrepareSlots();
-   Lumarin::Ref<Any> value;
-   _currentType->CreateInstance(value);
-   _value = static_cast<DataObject*>(value.Get());
+   _currentType->CreateInstance(_value);
+   _object = static_cast<DataObject*>(_value.Get());
    if (_isArray)
       _array.Get().CheckedAppend(_value);
    return true;
 }
 
 SecretScope DataObjectContextHandler::GetChildScope() const {
-   return GetScope().Enter(_value, _slots[_next].property);
+   return GetScope().Enter(_object, _slots[_next].property);
 }
 
 void DataObjectContextHandler::PrepareSlots() {
@@ -78,17 +82,18 @@ void DataObjectContextHandler::PrepareSlots() {
       return;
    _slotsType = _currentType;
    _slots.clear();
+   _slots.reserve(_currentType->GetProperties().size());
    for (const Lumarin::Ref<DataProperty>& property : _currentType->GetProperties())
-      _slots.push_back({property, property->GetWsdlName(), property->IsArray(), property->IsOptional(),
-                        property->IsLinkable(), nullptr});
+      _slots.push_back({property, property->GetWsdlName().c_str(), property->IsArray(),
+                        property->IsOptional(), property->IsLinkable(), nullptr});
 }
 
 void DataObjectContextHandler::StoreProperty() {
    const Slot& slot = _slots[_next];
-   _reader->SetProperty(_value, slot.property);
+   _reader->SetProperty(_object, slot.property);
    if (slot.isLinkable) {
       Lumarin::Ref<Any> linkable;
-      slot.property->GetAny(_value, linkable);
+      slot.property->GetAny(_object, linkable);
       _factory->GetLinks().AddLinkable(linkable);
    }
    _reader = nullptr;
@@ -96,13 +101,14 @@ void DataObjectContextHandler::StoreProperty() {
 }
 
 // Goes past a property that has no element. False when that may not be.
-bool DataObjectContextHandler::SkipProperty(std::string& error) {
+inline bool DataObjectContextHandler::SkipProperty(std::string& error) {
    const Slot& slot = _slots[_next++];
-   if (slot.isOptional)
-      return true;
-   DataProperty* property = slot.property;
+   return slot.isOptional || SkipRequired(slot.property, error);
+}
+
+bool DataObjectContextHandler::SkipRequired(DataProperty* property, std::string& error) {
    if (!property->IsVisible(_version)) {
-      _missingFields.push_back({property, _value});
+      _missingFields.push_back({property, _object});
       return true;
    }
    return Refuse(error, "\nRequired property %1 is missing from data object of type %2",
@@ -111,18 +117,17 @@ bool DataObjectContextHandler::SkipProperty(std::string& error) {
 
 ContextHandler* DataObjectContextHandler::SelectContextHandler(const char* name, const char*,
                                                                const char* localName, std::string& error) {
-   const std::string_view wanted = localName;
    if (_next == _slots.size())
       return Refuse(error, "Tag %1 seen with no more properties expected.", Quote(name));
    if (_reader != nullptr) {
-      if (_slots[_next].name == wanted) {
+      if (IsSameName(_slots[_next].name, localName)) {
          if (_slots[_next].isArray)
             return _reader;
          return Refuse(error, "\nSingle property %1 provided multiple times", localName);
       }
       StoreProperty();
    }
-   while (_next < _slots.size() && _slots[_next].name != wanted)
+   while (_next < _slots.size() && !IsSameName(_slots[_next].name, localName))
       if (!SkipProperty(error))
          return SeenInstead(name, error);
    if (_next == _slots.size())
@@ -165,7 +170,7 @@ void DataObjectContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray) {
       out = _array.Take();
    } else {
-      out = _value;
+      out = std::move(_value);
       _currentType = _declaredType;
    }
 }
@@ -236,9 +241,9 @@ bool AnyContextHandler::SetXsiType(const char* value, std::string& error) {
    return _xsiType->type != nullptr;
 }
 
-AnyContextHandler::KnownType* AnyContextHandler::FindKnownType(std::string_view name) {
+AnyContextHandler::KnownType* AnyContextHandler::FindKnownType(const char* name) {
    for (KnownType& known : _knownTypes)
-      if (known.name == name)
+      if (IsSameName(known.name.c_str(), name))
          return &known;
    if (_knownTypes.size() == MAX_KNOWN_TYPES)
       _knownTypes.clear();

@@ -4,7 +4,6 @@
 
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include <tavor/array.h>
@@ -50,7 +49,7 @@ private:
    // A property, and who reads it.
    struct Slot {
       DataProperty* property;
-      std::string_view name;
+      const char* name;
       bool isArray;
       bool isOptional;
       bool isLinkable;
@@ -61,11 +60,13 @@ private:
    void PrepareSlots();
    void StoreProperty();
    bool SkipProperty(std::string& error);
+   bool SkipRequired(DataProperty* property, std::string& error);
 
    TypedContextHandlerFactory* const _factory;
    DataObjectType* const _declaredType;
    DataObjectType* _currentType;
-   Lumarin::Ref<DataObject> _value;
+   Lumarin::Ref<Any> _value;
+   DataObject* _object = nullptr;  // the same
    ObjectsInProgress _array;
    std::vector<Slot> _slots;  // one for each property of _slotsType
    DataObjectType* _slotsType = nullptr;
@@ -120,7 +121,7 @@ private:
       std::unique_ptr<TypedContextHandler> handler;
    };
 
-   KnownType* FindKnownType(std::string_view name);
+   KnownType* FindKnownType(const char* name);
    bool ResolveValueHandler(std::string& error);
 
    TypedContextHandlerFactory* const _factory;

@@ -1,13 +1,14 @@
 #include "saxLiteParser.h"
 
+#include <sched.h>
+
+#include <atomic>
 #include <cstring>
 #include <random>
 
 #include <expat.h>
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
-
-#include "tavor/soap/names.h"
 
 namespace Tavor {
 namespace SoapParse {
@@ -24,11 +25,26 @@ const char* GetDeclaredPrefix(const char* attribute) {
    return attribute[5] == '\0' ? attribute + 5 : nullptr;
 }
 
-bool IsXsiType(const char* ns, const char* local) {
-   return std::strcmp(local, "type") == 0 && std::strcmp(ns, XSI_NAMESPACE) == 0;
+// Making a parser and its buffers takes longer than reading a small document. So one that has read such a
+// document, and has not grown, waits here for the next: one for each processor, where its memory is at hand.
+std::atomic<XML_Parser>& GetSpareParser() {
+   struct alignas(64) Slot {
+      std::atomic<XML_Parser> parser{nullptr};
+   };
+   static Slot slots[64];
+   return slots[static_cast<unsigned>(sched_getcpu()) % std::size(slots)].parser;
+}
+
+XML_Parser TakeParser() {
+   XML_Parser spare = GetSpareParser().exchange(nullptr);
+   return spare != nullptr ? spare : XML_ParserCreate_MM(nullptr, nullptr, nullptr);
 }
 
 }  // namespace
+
+bool SAXLiteParser::Name::IsXsi(const char* name) const {
+   return ns != nullptr && ns->isXsi && std::strcmp(local, name) == 0;
+}
 
 struct SAXLiteParser::Callbacks {
    static void StartElement(void* self, const char* name, const char** attributes) {
@@ -49,10 +65,7 @@ struct SAXLiteParser::Callbacks {
 };
 
 SAXLiteParser::SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount)
-   : _parser(XML_ParserCreate_MM(nullptr, nullptr, nullptr)),
-     _bufferSize(bufferSize),
-     _maxDepth(maxDepth),
-     _maxElementCount(maxElementCount) {
+   : _parser(TakeParser()), _bufferSize(bufferSize), _maxDepth(maxDepth), _maxElementCount(maxElementCount) {
    LUMARIN_ASSERT(bufferSize > 0, "bufferSize > 0", SOURCE);
    if (_parser == nullptr)
       throw std::bad_alloc();
@@ -60,7 +73,8 @@ SAXLiteParser::SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount)
 }
 
 SAXLiteParser::~SAXLiteParser() {
-   XML_ParserFree(_parser);
+   const bool isSpare = _isComplete && _byteCount <= _bufferSize && XML_ParserReset(_parser, nullptr);
+   XML_ParserFree(isSpare ? GetSpareParser().exchange(_parser) : _parser);
 }
 
 void SAXLiteParser::Reset() {
@@ -81,13 +95,15 @@ void SAXLiteParser::Prepare() {
 
 void SAXLiteParser::PredefineNamespaceName(const char* prefix, const char* uri) {
    LUMARIN_ASSERT(_contexts.empty(), "_contexts.empty()", SOURCE);
-   _namespaces[prefix] = {uri};
+   _namespaces.Declare(prefix, uri);
 }
 
 void SAXLiteParser::Start(ContextHandler* rootHandler) {
    LUMARIN_ASSERT(_contexts.empty(), "_contexts.empty()", SOURCE);
    LUMARIN_ASSERT(rootHandler != nullptr, "rootHandler != __null", SOURCE);
    _elementCount = 0;
+   _contexts.reserve(16);
+   _attributes.reserve(4);
    _contexts.push_back({static_cast<long long>(XML_GetCurrentLineNumber(_parser)),
                         static_cast<long long>(XML_GetCurrentColumnNumber(_parser)), rootHandler, 0});
 }
@@ -106,6 +122,7 @@ bool SAXLiteParser::ParseBuffer(int length, bool isFinal, std::string& error) {
    LUMARIN_ASSERT(length >= 0, "length >= 0", SOURCE);
    _stopped = false;
    _errorMessage = &error;
+   _byteCount += length;
    if (length > 0 || isFinal) {
       bool isWellFormed = XML_ParseBuffer(_parser, length, isFinal) == XML_STATUS_OK;
       if (!isWellFormed && !_stopped) {
@@ -116,7 +133,7 @@ bool SAXLiteParser::ParseBuffer(int length, bool isFinal, std::string& error) {
                                   : "\nError returned by expat parser: " + _xmlErrorText;
          Stop();
       } else if (isWellFormed && !_stopped && isFinal) {
-         CloseContext();
+         _isComplete = CloseContext();
       }
    }
    _hasBuffer = false;
@@ -158,25 +175,34 @@ void SAXLiteParser::FlushContexts() {
 }
 
 template<class Call>
-bool SAXLiteParser::Guard(const char* operation, const char* subject, const char* brackets, Call call) {
+inline bool SAXLiteParser::Guard(const char* operation, const char* subject, const char* brackets,
+                                 Call call) {
    try {
       return call();
+   } catch (...) {
+      DescribeException(operation, subject, brackets);
+      return false;
+   }
+}
+
+void SAXLiteParser::DescribeException(const char* operation, const char* subject, const char* brackets) {
+   try {
+      throw;
    } catch (const Lumarin::Exception& e) {
       Describe(*_errorMessage, "Unexpected exception %1%2: %3", operation, subject, e);
    } catch (...) {
       Describe(*_errorMessage, "Unknown exception %1%2%3", operation, subject, brackets);
    }
-   return false;
 }
 
 void SAXLiteParser::StartElement(const char* name, const char** attributes) {
    if (_stopped)
       return;
    int declarations = 0;
-   Name resolved;
-   bool isGood = CheckLimits() && DeclareNamespaces(attributes, declarations) &&
-                 RefuseNil(name, attributes) && ResolveName(name, ELEMENT, resolved) &&
-                 OpenContext(resolved, attributes, declarations);
+   _attributes.clear();
+   bool isGood = CheckLimits() &&
+                 (*attributes == nullptr || ReadAttributes(name, attributes, declarations)) &&
+                 OpenContext(name, declarations);
    if (!isGood)
       Stop();
 }
@@ -190,86 +216,55 @@ bool SAXLiteParser::CheckLimits() {
    return true;
 }
 
-bool SAXLiteParser::DeclareNamespaces(const char** attributes, int& count) {
+// Declarations come first: they hold for the attributes before them too.
+bool SAXLiteParser::ReadAttributes(const char* element, const char** attributes, int& declarations) {
    for (; *attributes != nullptr; attributes += 2) {
+      const char* value = attributes[1];
       const char* prefix = GetDeclaredPrefix(attributes[0]);
-      if (prefix == nullptr)
+      if (prefix == nullptr) {
+         _attributes.push_back({{attributes[0], nullptr, nullptr}, value, false});
          continue;
-      const char* uri = attributes[1];
-      if (*prefix != '\0' && *uri == '\0')
+      }
+      if (*prefix != '\0' && *value == '\0')
          return Refuse(*_errorMessage, "Definition for namespace prefix \"%1\" has empty value", prefix);
-      auto declared = _namespaces.try_emplace(prefix).first;
-      declared->second.push_back(uri);
-      _declaredPrefixes.push_back(&declared->first);
-      if (*prefix == '\0')
-         _defaultNamespace = &declared->second.back();
-      count++;
+      _namespaces.Declare(prefix, value);
+      declarations++;
    }
-   return true;
-}
-
-void SAXLiteParser::DropNamespaces(int count) {
-   for (; count > 0; count--) {
-      auto declared = _namespaces.find(*_declaredPrefixes.back());
-      _declaredPrefixes.pop_back();
-      declared->second.pop_back();
-      if (declared->first.empty())
-         _defaultNamespace = declared->second.empty() ? nullptr : &declared->second.back();
-      if (declared->second.empty())
-         _namespaces.erase(declared);
-   }
-}
-
-const std::string* SAXLiteParser::FindNamespace(std::string_view prefix) const {
-   if (prefix.empty())
-      return _defaultNamespace;
-   auto declared = _namespaces.find(prefix);
-   return declared == _namespaces.end() || declared->second.empty() ? nullptr : &declared->second.back();
-}
-
-// No element may say that it has no value.
-bool SAXLiteParser::RefuseNil(const char* element, const char** attributes) {
-   for (; *attributes != nullptr; attributes += 2) {
-      std::string_view name = attributes[0];
-      if (name.size() < 3 || name.substr(name.size() - 3) != "nil")
-         continue;
-      const char* colon = std::strrchr(attributes[0], ':');
-      if (std::strcmp(colon == nullptr ? attributes[0] : colon + 1, "nil") != 0)
-         continue;
-      std::size_t prefixLength = colon == nullptr ? 0 : colon - attributes[0];
-      const std::string* ns = FindNamespace(std::string_view(attributes[0], prefixLength));
-      if (ns == nullptr || *ns != XSI_NAMESPACE)
-         continue;
-      return Refuse(*_errorMessage, "\nAttribute %1 not allowed on element %2, which is not nillable.",
-                    attributes[0], element);
+   for (Attribute& attribute : _attributes) {
+      attribute.name = ResolveName(attribute.name.written);
+      attribute.isXsiType = attribute.name.IsXsi("type");
+      if (!attribute.isXsiType && attribute.name.IsXsi("nil"))  // no element may say that it has no value
+         return Refuse(*_errorMessage, "\nAttribute %1 not allowed on element %2, which is not nillable.",
+                       attribute.name.written, element);
    }
    return true;
 }
 
 // Attributes without a prefix take the default namespace, as elements do.
-bool SAXLiteParser::ResolveName(const char* written, NameKind kind, Name& name) {
+inline SAXLiteParser::Name SAXLiteParser::ResolveName(const char* written) const {
    const char* colon = std::strrchr(written, ':');
-   std::string_view prefix(written, colon == nullptr ? 0 : colon - written);
-   const std::string* ns = FindNamespace(prefix);
-   if (colon != nullptr && (ns == nullptr || ns->empty()))
-      return Refuse(*_errorMessage,
-                    kind == ELEMENT ? "Element tag %1 uses an undefined namespace prefix %2"
-                                    : "Attribute name %1 uses an undefined namespace prefix %2",
-                    written, std::string(prefix));
-   name = {written, ns == nullptr ? "" : ns->c_str(), colon == nullptr ? written : colon + 1};
-   return true;
+   if (colon == nullptr)
+      return {written, written, _namespaces.GetDefault()};
+   return {written, colon + 1, _namespaces.Find(std::string_view(written, colon - written))};
 }
 
-bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int declarations) {
+bool SAXLiteParser::RefuseUndefinedPrefix(const char* what, const Name& name) {
+   return Refuse(*_errorMessage, "%1 %2 uses an undefined namespace prefix %3", what, name.written,
+                 std::string(name.written, name.local - 1));
+}
+
+bool SAXLiteParser::OpenContext(const char* element, int declarations) {
+   const Name name = ResolveName(element);
+   if (name.HasUndefinedPrefix())
+      return RefuseUndefinedPrefix("Element tag", name);
    ContextHandler* parent = _contexts.back().handler;
    ContextHandler* child = nullptr;
-   bool hasAttributes = *attributes != nullptr;
-   _attributes.clear();
+   bool hasAttributes = !_attributes.empty();
    bool isSelected = Guard("from SelectContextHandler", "", "()", [&] {
       if (hasAttributes && parent->UsesChildAttributes() &&
-          !(ResolveAttributes(attributes) && SetAttributes(parent, true)))
+          !(CheckAttributePrefixes() && SetAttributes(parent, true)))
          return false;
-      child = parent->SelectContextHandler(name.written, name.ns, name.local, *_errorMessage);
+      child = parent->SelectContextHandler(name.written, name.GetUri(), name.local, *_errorMessage);
       return child != nullptr;
    });
    if (!isSelected)
@@ -278,7 +273,7 @@ bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int d
                         static_cast<long long>(XML_GetCurrentColumnNumber(_parser)), child, declarations});
    bool usesXsiType = hasAttributes && child->UsesXsiType();
    bool usesAttributes = hasAttributes && child->UsesAttributes();
-   if ((usesXsiType || usesAttributes) && _attributes.empty() && !ResolveAttributes(attributes))
+   if ((usesXsiType || usesAttributes) && !CheckAttributePrefixes())
       return false;
    if (usesXsiType && !SetXsiType(child))
       return false;
@@ -287,16 +282,11 @@ bool SAXLiteParser::OpenContext(const Name& name, const char** attributes, int d
    return Guard("from StartContext", "", "()", [&] { return child->StartContext(*_errorMessage); });
 }
 
-// Leaves out those that declare namespaces.
-bool SAXLiteParser::ResolveAttributes(const char** attributes) {
-   for (; *attributes != nullptr; attributes += 2) {
-      Name name;
-      if (GetDeclaredPrefix(attributes[0]) != nullptr)
-         continue;
-      if (!ResolveName(attributes[0], ATTRIBUTE, name))
-         return false;
-      _attributes.push_back({name, attributes[1], IsXsiType(name.ns, name.local)});
-   }
+// Only where a handler wants attributes.
+bool SAXLiteParser::CheckAttributePrefixes() {
+   for (const Attribute& attribute : _attributes)
+      if (attribute.name.HasUndefinedPrefix())
+         return RefuseUndefinedPrefix("Attribute name", attribute.name);
    return true;
 }
 
@@ -315,8 +305,9 @@ bool SAXLiteParser::SetAttributes(ContextHandler* handler, bool areOfChild) {
          continue;
       bool isGood = Guard("setting attribute ", name.written, "", [&, &name = name, &value = value] {
          return areOfChild
-                   ? handler->SetChildAttribute(name.written, name.ns, name.local, value, *_errorMessage)
-                   : handler->SetAttribute(name.written, name.ns, name.local, value, *_errorMessage);
+                   ? handler->SetChildAttribute(name.written, name.GetUri(), name.local, value,
+                                                *_errorMessage)
+                   : handler->SetAttribute(name.written, name.GetUri(), name.local, value, *_errorMessage);
       });
       if (!isGood)
          return false;
@@ -335,7 +326,8 @@ bool SAXLiteParser::CloseContext() {
       Stop();
       return false;
    }
-   DropNamespaces(context.declarations);
+   if (context.declarations > 0)
+      _namespaces.Drop(context.declarations);
    _contexts.pop_back();
    return true;
 }

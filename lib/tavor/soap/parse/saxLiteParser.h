@@ -15,12 +15,11 @@
 // holds. A failure ends the parse; `error` then tells why, and for each open element what its handler was
 // doing and where.
 
-#include <map>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "contextHandler.h"
+#include "namespaceScopes.h"
 
 struct XML_ParserStruct;
 
@@ -59,10 +58,13 @@ private:
    // A name taken apart. The texts are those of the document, or of the declarations in force.
    struct Name {
       const char* written;
-      const char* ns;
       const char* local;
+      const NamespaceScopes::Namespace* ns;  // null for none
+
+      bool HasUndefinedPrefix() const { return local != written && (ns == nullptr || ns->uri.empty()); }
+      const char* GetUri() const { return ns == nullptr ? "" : ns->uri.c_str(); }
+      bool IsXsi(const char* name) const;
    };
-   enum NameKind { ELEMENT, ATTRIBUTE };
    struct Attribute {
       Name name;
       const char* value;
@@ -78,14 +80,12 @@ private:
    void RefuseDefinition(const char* kind, const char* name);
 
    bool CheckLimits();
-   bool DeclareNamespaces(const char** attributes, int& count);
-   bool RefuseNil(const char* element, const char** attributes);
-   bool ResolveName(const char* written, NameKind kind, Name& name);
-   const std::string* FindNamespace(std::string_view prefix) const;
-   void DropNamespaces(int count);
-   bool OpenContext(const Name& name, const char** attributes, int declarations);
+   bool ReadAttributes(const char* element, const char** attributes, int& declarations);
+   Name ResolveName(const char* written) const;
+   bool RefuseUndefinedPrefix(const char* what, const Name& name);
+   bool OpenContext(const char* element, int declarations);
    bool CloseContext();
-   bool ResolveAttributes(const char** attributes);
+   bool CheckAttributePrefixes();
    bool SetXsiType(ContextHandler* handler);
    bool SetAttributes(ContextHandler* handler, bool areOfChild);
 
@@ -93,6 +93,7 @@ private:
    // and its subject; only the one for an unknown exception has the brackets.
    template<class Call>
    bool Guard(const char* operation, const char* subject, const char* brackets, Call call);
+   void DescribeException(const char* operation, const char* subject, const char* brackets);
    void Stop();
    void FlushContexts();
 
@@ -101,15 +102,14 @@ private:
    const int _maxDepth;
    const int _maxElementCount;
    int _elementCount = 0;
+   long long _byteCount = 0;
+   bool _isComplete = false;              // the document was read to its end
    std::string* _errorMessage = nullptr;  // while the parser runs
    bool _hasBuffer = false;
    bool _stopped = false;
    std::vector<Context> _contexts;      // the root's, then one for each open element
-   std::vector<Attribute> _attributes;  // of the element that is being opened, if anybody wants them
-   // What each prefix stood for, the declaration in force last. "" is the default namespace.
-   std::map<std::string, std::vector<std::string>, std::less<>> _namespaces;
-   std::vector<const std::string*> _declaredPrefixes;  // in the order of declaration
-   const std::string* _defaultNamespace = nullptr;
+   std::vector<Attribute> _attributes;  // of the element that is being opened, but for declarations
+   NamespaceScopes _namespaces;
    std::string _xmlErrorText;
    int _xmlErrorLine = 0;
 };

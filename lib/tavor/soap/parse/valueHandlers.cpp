@@ -195,7 +195,7 @@ void MoRefContextHandler::GetAny(Lumarin::Ref<Any>& out) {
    if (_isArray)
       out = _array.Take();
    else
-      out = _value;
+      out = std::move(_value);
 }
 
 TypedContextHandler* CreateValueContextHandler(Version* version, Type* type, bool isArray,
