@@ -4,6 +4,7 @@
 // Cycles run on the pool, so an input can hold them in their next getter: what it calls meanwhile is queued.
 
 #include <fuzzer/FuzzedDataProvider.h>
+#include <lumarin/log.h>
 
 #include "support/collectorClient.h"
 #include "support/randomNetwork.h"

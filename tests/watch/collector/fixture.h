@@ -98,23 +98,24 @@ inline std::string Told(const ReplyRef& reply) {
 }
 
 // For what pool threads do after they have answered.
-inline bool Eventually(const std::function<bool()>& condition) {
-   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+inline bool Eventually(const std::function<bool()>& condition,
+                       std::chrono::seconds most = std::chrono::seconds(30)) {
+   const auto end = std::chrono::steady_clock::now() + most;
    while (!condition() && std::chrono::steady_clock::now() < end)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
    return condition();
 }
 
-// The log's lines while it lives, each with its level and the operation id before it: "8 op: text".
+// The log's lines while it lives, each with its level, and "op" if it has an operation id: "8 op: text".
 class LogLines {
 public:
    LogLines() {
       using Lumarin::Service::Logger;
       Lumarin::Service::SetLogSink(
          [state = _state](Logger::LogLevel level, const std::string&, const std::string& text) {
+            const bool isOfCall = !Lumarin::Service::GetLogContext(Tavor::Activation::OP_ID).empty();
             const std::lock_guard<std::mutex> lock(state->lock);
-            state->lines.push_back(std::to_string(level) + " " + Lumarin::Service::GetLogContext("opID") +
-                                   ": " + text);
+            state->lines.push_back(std::to_string(level) + (isOfCall ? " op: " : " : ") + text);
          });
    }
    ~LogLines() { Lumarin::Service::SetLogSink({}); }

@@ -81,8 +81,8 @@ TEST_F(LifeTest, TheSettingsOfFiltersAreReadAtEachCall) {
    EXPECT_THAT(
       log.Get(),
       testing::IsSupersetOf<std::string>(
-         {"4 : Session " + _client->session->GetId() + " failed to create filter, limit reached (1)",
-          "4 : ignoring propertyCollector/filterHistorySize of 1  (must be >=2) using default of 10"}));
+         {"4 op: Session " + _client->session->GetId() + " failed to create filter, limit reached (1)",
+          "4 op: ignoring propertyCollector/filterHistorySize of 1  (must be >=2) using default of 10"}));
 }
 
 TEST(CollectorConfigTest, LimitsOutOfRangeChangeNothing) {
@@ -183,7 +183,7 @@ TEST_F(LifeTest, FirstCallsThatComeAtOnceShareOneCollector) {
    }
 }
 
-TEST_F(LifeTest, ASessionMayOutliveTheProcesssServer) {
+TEST_F(LifeTest, ASessionMayOutliveTheServer) {
    const ServedCollector served(nullptr, "serverless");
    _client->collector = served.GetRef();
    const Ref<MoRef> filter = Watch({"d1"});
@@ -267,20 +267,18 @@ TEST_F(LifeTest, ATraceFollowsARequestThroughItsCycle) {
    Watch({"d1"});
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(0x7e);
    const std::string session = "Session " + _client->session->GetId();
-   Lumarin::Service::SetLogContext("opID", "op7");
    _client->Wait("")->GetResult();
-   Lumarin::Service::SetLogContext("opID", "");
    const std::string end = "64 : ProcessGUReqs End: " + session + " (1 filter updates, 1 GUReqs)";
    EXPECT_TRUE(Eventually([&] { return testing::Value(log.Get(), Contains(end)); }));
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(0x1e);
    EXPECT_THAT(
       log.Get(),
       testing::IsSupersetOf<testing::Matcher<std::string>>(
-         {"64 op7: TriggerProcessGUReqs: " + session, "64 : ProcessGUReqs Start: " + session,
-          "64 op7: ComputeGUReq: _done = true, _baseVersion = 0, _truncatedVersion = -1, _wait = true, "
+         {"64 op: TriggerProcessGUReqs: " + session, "64 : ProcessGUReqs Start: " + session,
+          "64 op: ComputeGUReq: _done = true, _baseVersion = 0, _truncatedVersion = -1, _wait = true, "
           "_maxUpdates = -1, _firstTime = true, _result.version = 1, len(_result.filterSet) = 1",
-          testing::ContainsRegex("op7: ComputeGUReq took [0-9]+ microSec"),
-          testing::ContainsRegex("op7: SetDone took [0-9]+ microSec")}));
+          testing::ContainsRegex("op: ComputeGUReq took [0-9]+ microSec"),
+          testing::ContainsRegex("op: SetDone took [0-9]+ microSec")}));
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ TEST_F(PagesTest, OldClientsThatSkipEverythingGetEverything) {
    EXPECT_THAT(log.Get(), testing::IsEmpty());
    EXPECT_EQ(Told(_client->Retrieve(skipping(true))), "propertyCollector, " + filter);
    EXPECT_THAT(log.Get(),
-               testing::ElementsAre("8 : Ignoring skip rules for broken legacy RetrieveContents call."));
+               testing::ElementsAre("8 op: Ignoring skip rules for broken legacy RetrieveContents call."));
 }
 
 // Each of these specs weighs as much as a graph of 300,000 nodes.

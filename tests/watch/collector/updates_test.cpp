@@ -171,12 +171,9 @@ TEST_F(UpdatesTest, AfterAFailedComputationTheClientBeginsAnewAndLosesNothing) {
    for (const char* id : {"d1", "d2", "d3"})
       Rename(id, "x");
    fragile->fails = true;
-   Lumarin::Service::SetLogContext("opID", "op7");
-   const ReplyRef failed = _client->Check("1");
-   Lumarin::Service::SetLogContext("opID", "");
-   EXPECT_EQ(Told(failed), "SystemError out of order");
+   EXPECT_EQ(Told(_client->Check("1")), "SystemError out of order");
    EXPECT_THAT(log.Get(),
-               Contains("4 op7: Unexpected exception thrown while processing updates: out of order"));
+               Contains("4 op: Unexpected exception thrown while processing updates: out of order"));
    EXPECT_EQ(Told(_client->Check("1")), "InvalidCollectorVersion");
    EXPECT_EQ(Told(_client->Check("")), "3: enter d1 name=x, enter d2 name=x, enter d3 name=x");
    Rename("d3", "y");
