@@ -1,6 +1,7 @@
 #include "graph.h"
 
 #include <algorithm>
+#include <new>
 #include <utility>
 
 #include <lumarin/log.h>
@@ -17,6 +18,7 @@ const std::size_t PARTS_PER_NODE = 8;
 // A type with more edge types than this is lavish.
 const std::size_t MAX_PLAIN_EDGE_TYPES = 64;
 const std::size_t MAX_LAVISH_PARTS = 2000000;
+const int PREFETCHED_REFERENCES = 16;
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
    return !edgeType->IsSkipped() && node.type.Has(NodeType::F_REPORTED_TYPE);
@@ -31,6 +33,9 @@ void LockUpdateStatus(Node& node) {
 template<class Visit>
 void VisitReferences(Any* value, const Visit& visit) {
    if (const auto* array = Lumarin::NarrowOrNull<DataArray<MoRef>>(value)) {
+      // They lie anywhere in memory, and are best waited for all at once.
+      for (int i = 0; i < std::min(array->GetLength(), PREFETCHED_REFERENCES); i++)
+         __builtin_prefetch(array->GetAt(i));
       for (int i = 0; i < array->GetLength(); i++)
          if (MoRef* item = array->GetAt(i))
             visit(item);
@@ -212,7 +217,10 @@ Node* Graph::GetOrCreateTarget(MoRef* object) {
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
    CountParts(set.node->type, 1);
-   new Edge(set, target);  // the set owns it
+   void* memory = _edgeMemory.malloc();
+   if (!memory)
+      throw std::bad_alloc();
+   new (memory) Edge(set, target);
    if (set.activation > 0)
       _activationIncreases.Push({&target, set.GetEdgeType(), set.isFinal != 0});
 }
@@ -223,7 +231,7 @@ void Graph::RemoveEdge(Edge* edge) {
       _activationDecreases.Push({&target, edge->from.GetEdgeType()});
    CountParts(edge->from.node->type, -1);
    edge->Unlink();
-   delete edge;
+   _edgeMemory.free(edge);
    if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
       _refChecks.Push(&target);
 }

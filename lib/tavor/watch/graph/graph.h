@@ -19,6 +19,8 @@
 #include <cstddef>
 #include <vector>
 
+#include <boost/pool/pool.hpp>
+
 #include "fifo.h"
 #include "idSet.h"
 #include "node.h"
@@ -133,6 +135,8 @@ private:
    const Lumarin::Ref<Rules> _rules;
    NodeHelperFactory& _factory;
    IdSet<Node> _nodes;
+   // One by one from the heap, a million edges would lie scattered, and scatter all that comes after them.
+   boost::pool<> _edgeMemory{sizeof(Edge), 2, 1024};
    std::size_t _partCount = 0;        // edge sets and edges
    std::size_t _lavishPartCount = 0;  // those of nodes whose type has very many edge types
 

@@ -1,7 +1,5 @@
 #include "node.h"
 
-#include <utility>
-
 namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
@@ -30,11 +28,6 @@ Edge::Edge(EdgeSet& from, Node& to) : from(from), to(to) {
 void Edge::Unlink() {
    Remove(this, &Edge::outgoing);
    Remove(this, &Edge::incoming);
-}
-
-EdgeSet::~EdgeSet() {
-   while (first)
-      delete std::exchange(first, first->outgoing.next);
 }
 
 Edge* EdgeSet::FindEdgeTo(const Node& target) const {

@@ -3,8 +3,8 @@
 // What a graph is made of; graph.h has the words. There is one of each for nearly every watched object, so
 // they are kept small.
 //
-// A node owns an edge set for each edge type of its type, and a set owns the edges that leave it. A set has
-// its edges whether it is active or not; only an active one passes activation on.
+// A node owns an edge set for each edge type of its type; edges lie in the graph's memory. A set has its
+// edges whether it is active or not; only an active one passes activation on.
 
 #include <memory>
 
@@ -39,7 +39,6 @@ struct Edge {
 struct EdgeSet {
    EdgeSet() : searchMark(0), isActivatedByRoot(false), isFinal(false), isClearingOrphanCycle(false) {}
    EdgeSet(const EdgeSet&) = delete;
-   ~EdgeSet();
 
    const EdgeType* GetEdgeType() const;
    // Null when there is none. It takes as long as the shorter of the two lists.

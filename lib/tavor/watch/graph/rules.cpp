@@ -7,6 +7,7 @@
 #include <boost/unordered/unordered_flat_map.hpp>
 
 #include <tavor/diff.h>
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -55,7 +56,7 @@ NodeType& Rules::GetUnresolvedNodeType(ManagedObjectType* type) {
 NodeType& Rules::GetUnresolvedNodeType(const TypeName& name) {
    ManagedObjectType* type = dynamic_cast<ManagedObjectType*>(GetTypeMap()->GetType(name));
    if (!type)
-      throw Fault::InvalidType::Exception(new Fault::InvalidType(PropertyPath(name)));
+      ThrowInvalidType(name);
    return GetUnresolvedNodeType(type);
 }
 
