@@ -19,6 +19,23 @@ bool IsTopLevel(const PropertyPath& path) {
    return GetTopLevelName(path).size() == path.size();
 }
 
+// Whether the path ends in a key that a client has spelled as no recording does: `[07]`, `["\a"]`.
+bool EndsInOddKey(std::string_view text) {
+   if (text.back() != ']')
+      return false;
+   const PropertyPath path = std::string(text);
+   const std::string_view key = text.substr(path.LastPos());  // with its "]"
+   if (key[0] != '"') {
+      const std::size_t first = key[0] == '-';
+      return key != "0]" &&
+             (key[first] == '0' || key.find_first_not_of("0123456789", first) + 1 != key.size());
+   }
+   for (std::size_t escape = key.find('\\'); escape != key.npos; escape = key.find('\\', escape + 2))
+      if (key[escape + 1] != '"' && key[escape + 1] != '\\')
+         return true;
+   return false;
+}
+
 }  // namespace
 
 bool JournalHistory::TreeOrder::operator()(std::string_view a, std::string_view b) const {
@@ -155,8 +172,10 @@ bool JournalHistory::GetChanges(long long since, const PropertyPath& path, bool 
    // Goes on down as long as there are only marks.
    const auto descend = [&](std::string_view to) {
       entry = _entries.find(to);
-      change = entry == _entries.end() ? JournalEntry::NetChange{Journal::OP_EMPTY, false}
-                                       : entry->second.GetNetChange(since, log);
+      if (entry != _entries.end())
+         change = entry->second.GetNetChange(since, log);
+      else  // an odd key may stand for any item, and one of them has changed
+         change = {EndsInOddKey(to) ? Journal::OP_ASSIGN : Journal::OP_EMPTY, false};
       return change.op == Journal::OP_CHILD;
    };
    for (std::string_view above : PathsAbove(path))

@@ -133,6 +133,19 @@ TEST_F(UpdateCheckerTest, AnEdgeWithinAReportedPathIsToldOnce) {
    EXPECT_EQ(Next(), "enter d2 config; leave d1; modify rack +config.backups[\"d2\"] config.location=roof");
 }
 
+TEST_F(UpdateCheckerTest, AKeyIsWatchedHoweverItIsSpelled) {
+   Set("d1", "config", Ref<Any>(new Network::Config));
+   const Ref<Network::Config> config = new Network::Config;
+   for (int key : {1, 6}) {
+      config->GetVlans()->Append(new Network::Vlan(key, {}));
+      config->GetPorts()->Append(new Network::Port("p" + std::to_string(key), 1, nullptr));
+      Watch(Below("d1", {"config.vlans[06]", "config.vlans[-7]", "config.vlans[0]", R"(config.ports["\p6"])",
+                         R"(config.ports["\\p6"])"}));
+      Set("d1", "config", Ref<Any>(config->_Clone()));
+   }
+   EXPECT_EQ(Next(), R"(modify d1 config.ports["\p6"] config.vlans[06])");
+}
+
 TEST_F(UpdateCheckerTest, AnEdgeThatCannotBeReadLeadsNowhere) {
    Watch(Below("rack", {"members"}));
    Set("rack", "members", Ref<Any>(new Tavor::Fault::SecurityError));
