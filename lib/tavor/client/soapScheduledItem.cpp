@@ -63,6 +63,8 @@ void SoapScheduledItemImpl::RequestCompletedCb(Lumarin::Exception* error, Http::
    } catch (const std::exception& e) {
       failure.reset(
          new Lumarin::InternalErrorException(e.what()));  // a filter's, or no memory for the result
+   } catch (...) {
+      failure.reset(new Lumarin::InternalErrorException("unknown exception"));
    }
    linked = nullptr;
    if (completion.IsSet())
