@@ -24,7 +24,11 @@ protected:
       _client.pingTimeout = HOUR;
       _client.logMask = ~0u;
    }
-   ~Pings() override { _adapter->Close(); }
+   ~Pings() override {
+      _adapter->Close();
+      Eventually(
+         [this] { return _adapter->GetRefCount() == 1; });  // a last answer may still write to the log
+   }
 
    void Start(std::vector<std::string> answers) {
       if (_adapter)

@@ -20,9 +20,12 @@
 // Whether something that nobody reports comes true, however slow the machine is.
 template<class F>
 bool Eventually(const F& isTrue) {
-   for (int i = 0; i < 30000 && !isTrue(); ++i)
+   for (int i = 0; i < 30000; ++i) {
+      if (isTrue())
+         return true;
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   return isTrue();
+   }
+   return false;
 }
 
 // For thousands of connections.
