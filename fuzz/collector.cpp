@@ -21,18 +21,18 @@ public:
       std::unique_lock<std::mutex> lock(_lock);
       if (std::this_thread::get_id() == _owner)
          return;
-      _holdsOne = _isShut;
+      _waiting++;
       _opened.wait(lock, [this] { return !_isShut; });
+      _waiting--;
    }
    void SetShut(bool isShut) {
       const std::lock_guard<std::mutex> lock(_lock);
       _isShut = isShut;
-      _holdsOne = _holdsOne && isShut;
       _opened.notify_all();
    }
    bool HoldsOne() {
       const std::lock_guard<std::mutex> lock(_lock);
-      return _holdsOne;
+      return _isShut && _waiting > 0;
    }
 
 private:
@@ -40,7 +40,7 @@ private:
    std::mutex _lock;
    std::condition_variable _opened;
    bool _isShut = false;
-   bool _holdsOne = false;
+   int _waiting = 0;
 };
 
 class Run {
