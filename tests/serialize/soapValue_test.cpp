@@ -247,6 +247,10 @@ TEST(SoapValue, RefusalsQuoteNoSecret) {
       {"Vault", "<anything xsi:type='Team'><leader>s3cret</leader></anything>"},
       {"Vault", "<fault><fault xsi:type='Full'><room/><left>s3cret</left></fault></fault>"},
       {"Vault", "<number>a<s3cret/></number>"},
+      {"ArrayOfKeyAnyValue",
+       "<a><key>team</key><value "
+       "xsi:type='Team'><members><key>a</key></members><leader>a</leader></value></a>"
+       "<a><key>password</key><value xsi:type='Team'><leader>s3cret</leader></value></a>"},
       {"KeyAnyValue", "<key>rootPassword</key><value xsi:type='xsd:int'>s3cret</value>"}};
    for (const auto& [type, content] : cases)
       EXPECT_THAT(GetRefusals(type, content),

@@ -3,6 +3,7 @@
 #include <tavor/serialize.h>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include <lumarin/exception.h>
@@ -52,12 +53,16 @@ private:
    struct Step {
       Lumarin::Ref<DataObject> object;
       DataProperty* property;
+      std::optional<SecretScope> scope;  // of the property, once asked for: every link within asks
    };
 
-   bool IsInSecret() const {
+   bool IsInSecret() {
       SecretScope scope;
-      for (const Step& step : _path)
-         scope = scope.Enter(step.object, step.property);
+      for (Step& step : _path) {
+         if (!step.scope)
+            step.scope = scope.Enter(step.object, step.property);
+         scope = *step.scope;
+      }
       return scope.IsSecret();
    }
 
@@ -127,9 +132,10 @@ private:
       DataObjectType* dataType = Lumarin::NarrowToType<DataObjectType>(type);
       dataType->CreateInstance(result);
       DataObject* object = Lumarin::NarrowToType<DataObject>(result);
-      _path.push_back({object, nullptr});
+      _path.push_back({object, nullptr, {}});
       for (DataProperty* property : dataType->GetProperties()) {
          _path.back().property = property;
+         _path.back().scope.reset();
          if (_version != nullptr && !property->IsVisible(_version)) {
             if (_missingFields != nullptr && !property->IsOptional())
                _missingFields->push_back({property, object});

@@ -73,7 +73,9 @@ bool DataObjectContextHandler::StartContext(std::string&) {
 }
 
 SecretScope DataObjectContextHandler::GetChildScope() const {
-   return GetScope().Enter(_object, _slots[_next].property);
+   if (!_childScope)
+      _childScope = GetScope().Enter(_object, _slots[_next].property);
+   return *_childScope;
 }
 
 void DataObjectContextHandler::PrepareSlots() {
@@ -97,6 +99,7 @@ void DataObjectContextHandler::StoreProperty() {
       _factory->GetLinks().AddLinkable(linkable);
    }
    _reader = nullptr;
+   _childScope.reset();
    _next++;
 }
 

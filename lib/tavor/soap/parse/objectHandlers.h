@@ -3,6 +3,7 @@
 // Handlers of structured values: data objects, faults, and values whose element names their type.
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -72,6 +73,8 @@ private:
    DataObjectType* _slotsType = nullptr;
    unsigned _next = 0;                      // the slot that is expected now,
    TypedContextHandler* _reader = nullptr;  // and its handler while it is read
+   // Of that property, once asked for: every link within asks, and the answer may take as long as a name is.
+   mutable std::optional<SecretScope> _childScope;
 };
 
 // Reads a fault in its wrapper: the fault itself, and its message.
