@@ -89,9 +89,14 @@ private:
 
    bool Receive(std::size_t size, std::string& out) {
       out.assign(size, '\0');
-      const bool isWhole = recv(_socket, out.data(), size, MSG_WAITALL) == static_cast<ssize_t>(size);
+      for (std::size_t filled = 0; filled < size;) {
+         const ssize_t count = TEMP_FAILURE_RETRY(recv(_socket, &out[filled], size - filled, 0));
+         if (count <= 0)
+            return false;
+         filled += count;
+      }
       _received += out;
-      return isWhole;
+      return true;
    }
 
    const int _socket;

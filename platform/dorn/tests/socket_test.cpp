@@ -209,9 +209,13 @@ TEST_F(Socket, WhatFitsInNoMessageIsRefusedAndTheConnectionStays) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
    const std::string path = AddEntry(client, COMMANDS) + "firmware";
-   const std::string image(64 << 20, 'f');
-   EXPECT_EQ(Dorn_Set(client, path.c_str(), image.c_str()), DORN_BAD_ARGUMENT);
-   EXPECT_EQ(Dorn_Set(host, path.c_str(), image.c_str()), DORN_BAD_ARGUMENT);
+   const std::string block(64 << 10, 'f');
+   for (const DornContext& context : {client, host}) {
+      Dorn_BeginTransaction(context);
+      for (int i = 0; i < 1024; ++i)
+         context[path] = block;
+      EXPECT_EQ(Dorn_EndTransaction(context, 1), DORN_BAD_ARGUMENT);
+   }
    EXPECT_NE(GetPublisher(guest, path), "");
 }
 
