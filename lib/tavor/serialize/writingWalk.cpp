@@ -70,6 +70,8 @@ public:
          Visit(value, place, GetPlan(value->_GetType()));
       else if (_version == nullptr || field->IsVisible(_version))
          Visit(value, place, GetPlan(field->GetType()));
+      if (!_open.empty())
+         _open.front().holder = value;  // perhaps the only reference
       while (!_open.empty())
          Continue();
       _visitor->End(place.GetField());
@@ -82,7 +84,7 @@ private:
          : value(value), place(place), kind(kind), count(count) {}
 
       Any* value;
-      Lumarin::Ref<Any> holder;  // null where the caller or an array holds the value
+      Lumarin::Ref<Any> holder;  // null for an item, which its array holds
       Place place;
       Type::Kind kind;
       int count;
