@@ -9,7 +9,7 @@
 
 function(tavor_add_types target)
    cmake_parse_arguments(PARSE_ARGV 1 arg "MANUAL" "ROOT" "")
-   cmake_path(GET CMAKE_CURRENT_FUNCTION_LIST_DIR PARENT_PATH library_root) # the library's own qadel/ is there
+   get_property(library_root GLOBAL PROPERTY TAVOR_TYPES_ROOT) # the library's own qadel/ is there
    set(root ${CMAKE_CURRENT_SOURCE_DIR})
    if(arg_ROOT)
       set(root ${arg_ROOT})
