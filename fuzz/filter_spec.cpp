@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <set>
 
 #include <lumarin/log.h>
 
@@ -16,6 +17,7 @@
 #include "support/plainFilter.h"
 #include "support/randomNetwork.h"
 #include "support/randomValue.h"
+#include "tavor/values/itemKeys.h"
 
 extern "C" std::size_t LLVMFuzzerMutate(std::uint8_t* data, std::size_t size, std::size_t maxSize);
 
@@ -43,6 +45,27 @@ Ref<FilterSpec> ReadSpec(const std::string& text) {
       return nullptr;
    }
    return dynamic_cast<FilterSpec*>(value.Get());
+}
+
+bool HasTwinKeys(Any* value) {
+   const ItemKeys keys(value, 0);
+   std::set<std::string_view> seen;
+   for (int i = 0; i < keys.GetCount(); i++)
+      if (!seen.insert(keys.GetKey(i)).second)
+         return true;
+   if (auto* array = dynamic_cast<DataArrayBase*>(value))
+      for (int i = 0; i < array->GetLength(); i++)
+         if (HasTwinKeys(array->GetAt(i)))
+            return true;
+   if (auto* object = dynamic_cast<DataObject*>(value)) {
+      for (DataProperty* property : object->_GetDataType()->GetProperties()) {
+         Ref<Any> field;
+         property->GetAny(object, field);
+         if (!property->IsLink() && HasTwinKeys(field))
+            return true;
+      }
+   }
+   return false;
 }
 
 class World {
@@ -78,8 +101,9 @@ private:
    void ChangeMeter(ManagedProperty* property) {
       const bool isUnset = property->IsOptional() && random.Chance(.2);
       const Ref<Any> value = isUnset ? nullptr : _values.Make(property->GetType(), 2);
-      if (property->IsLink())
-         _meter->Assign(property->GetName(), value);  // links with an empty key can't be compared
+      // Links with an empty key can't be compared, and no path names one of two items with the same key.
+      if (property->IsLink() || HasTwinKeys(value))
+         _meter->Assign(property->GetName(), value);
       else
          _meter->Set(property->GetName(), value);
    }
