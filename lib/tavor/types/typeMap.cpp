@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <vector>
 
 #include <lumarin/exception.h>
 #include <lumarin/log.h>
@@ -53,6 +54,7 @@ private:
    std::mutex _lock;  // taken to change the tables, also those of wire names that the versions hold
    NameTable<Type> _staticTypes;
    NameTable<Type> _dynamicTypes;
+   std::vector<Type*> _removedTypes;  // they stay for ever, and a search for leaks shall know it
 };
 
 Type* TypeMapImpl::GetType(const std::string& name) {
@@ -129,6 +131,7 @@ void TypeMapImpl::RemoveDynamicType(Type* type) {
    if (Type* registered = _dynamicTypes.Find(type->GetName())) {
       _dynamicTypes.Set(type->GetName(), nullptr);
       RemoveWireNames(registered);
+      _removedTypes.push_back(registered);
    }
 }
 
