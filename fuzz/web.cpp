@@ -17,7 +17,7 @@ using Lumarin::Ref;
 using Lumarin::Http::ResponseCode;
 
 // Markup that stands in no page by right. The seeds hold it, and so does a switch.
-const char* const MARKS[] = {"<!x", "\"!x", "'!x"};
+const char* const MARKS[] = {"x!<!x", "x!\"!x", "x!'!x"};
 
 class OneSession : public Lumarin::SessionMixin, public Lumarin::ObjectImpl {};
 
@@ -81,7 +81,7 @@ Cabinet::ServedCabinet* StartCabinet(Lumarin::Session* session) {
       return 0;
    });
    auto* cabinet = new Cabinet::ServedCabinet();
-   const Cabinet::ServedSwitch* filled = cabinet->AddFilledWith("<!x\"!x'!x");
+   const Cabinet::ServedSwitch* filled = cabinet->AddFilledWith("x!<!x!\"!x!'!x");
    cabinet->home->values = filled->values;
    cabinet->home->run = filled->run;
    return cabinet;

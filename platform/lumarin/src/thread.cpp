@@ -17,7 +17,11 @@ namespace Lumarin {
 
 namespace {
 
+#ifdef __SANITIZE_THREAD__
+const std::size_t STACK_SIZE = 4 << 20;  // the sanitizer keeps some 800 KB of its own on each stack
+#else
 const std::size_t STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit address space
+#endif
 
 pthread_key_t GetRecordKey();
 
