@@ -2,7 +2,8 @@
 // markup that came with the input.
 //
 // An input is a line "G ADDRESS" or "P ADDRESS", a line that every header gets as its value, and the body.
-// Forms have the right nonce.
+// Forms have the right nonce. Run it with -detect_leaks=0: a form may post links that go round in a circle,
+// and nobody takes those apart here.
 
 #include <cstdint>
 #include <future>
