@@ -25,6 +25,14 @@ if(TAVOR_SANITIZE)
    endif()
 endif()
 
+# Nobody replaces a function of our libraries with one of his own. So a library may inline its functions and call
+# them directly, not by way of the loader's table.
+function(tavor_bind_locally library)
+   target_compile_options(${library} PRIVATE -fno-semantic-interposition -fno-plt)
+   target_link_options(${library} PRIVATE LINKER:-Bsymbolic-functions)
+   set_target_properties(${library} PROPERTIES VISIBILITY_INLINES_HIDDEN ON)
+endfunction()
+
 # What nearly every source includes; compiled once. Sources include what they use all the same.
 set(TAVOR_COMMON_HEADERS
    <atomic> <functional> <list> <map> <memory> <mutex> <set> <sstream> <string> <vector> <boost/unordered_map.hpp>)

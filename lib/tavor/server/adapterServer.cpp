@@ -29,10 +29,17 @@ Logger* GetLogger() {
    return Lumarin::Service::GetApp()->GetLogger();
 }
 
-Lumarin::Ref<ManagedObject> LookupManagedObject(MoRef* reference) {
-   Lumarin::Ref<Lumarin::Object> found;
-   Lumarin::Service::GetApp()->LookupObject(reference->GetId(), found);
-   return KnownNarrow<ManagedObject>(found.Get());
+// A registered object. Many calls may want the same one, so each takes just one reference.
+struct Target {
+   Lumarin::Ref<Lumarin::Object> holder;
+   ManagedObject* object = nullptr;
+};
+
+Target LookupManagedObject(MoRef* reference) {
+   Target target;
+   Lumarin::Service::GetApp()->LookupObject(reference->GetId(), target.holder);
+   target.object = KnownNarrow<ManagedObject>(target.holder.Get());
+   return target;
 }
 
 class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::ObjectImpl {
@@ -50,8 +57,8 @@ public:
    void UnregisterManagedObject(ManagedObject* object) override;
 
 private:
-   bool FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out);
-   void Call(Activation* activation, Lumarin::Ref<ManagedObject>& object);
+   bool FindTarget(Activation* activation, Target& out);
+   void Call(Activation* activation, Target& target);
 
    Lumarin::RefVector<ActivationValidator> _validators;
    Lumarin::RefVector<ActivationResponseFilter> _filters;
@@ -74,17 +81,17 @@ bool AdapterServerImpl::InvokeHere(Activation* activation) {
    activation->_response = responder;
    bool isAdmitted = false;
    try {
-      Lumarin::Ref<ManagedObject> object;
-      isAdmitted = ValidateActivation(activation) && FindTarget(activation, object);
+      Target target;
+      isAdmitted = ValidateActivation(activation) && FindTarget(activation, target);
       if (isAdmitted)
-         Call(activation, object);
+         Call(activation, target);
    } catch (...) {
       responder->SetError(GetFaultOfException(activation));
    }
    return isAdmitted;
 }
 
-bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedObject>& out) {
+bool AdapterServerImpl::FindTarget(Activation* activation, Target& out) {
    try {
       out = LookupManagedObject(activation->_target);
       return true;
@@ -97,13 +104,13 @@ bool AdapterServerImpl::FindTarget(Activation* activation, Lumarin::Ref<ManagedO
    }
 }
 
-void AdapterServerImpl::Call(Activation* activation, Lumarin::Ref<ManagedObject>& object) {
+void AdapterServerImpl::Call(Activation* activation, Target& target) {
    const ActivationScope scope(activation);
    Lumarin::Ref<Any> result;
    {
       ImpersonateOnStack impersonation(activation->_session, activation->_rootForced);
-      activation->_method->Invoke(object, activation->_arguments, result);
-      object = nullptr;
+      activation->_method->Invoke(target.object, activation->_arguments, result);
+      target = {};
    }
    if (!activation->_completedLater)
       activation->_response->SetDone(result);
@@ -125,10 +132,10 @@ void AdapterServerImpl::FilterResponse(Activation* activation, Any* result, Luma
 }
 
 void AdapterServerImpl::GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) {
-   const Lumarin::Ref<ManagedObject> object = LookupManagedObject(reference);
+   const auto [holder, object] = LookupManagedObject(reference);
    if (!object->_GetRef()->GetMoType()->IsA(reference->GetMoType()))
       throw Lumarin::NotFoundException();
-   out = KnownNarrow<PropertyProvider>(object.Get());
+   out = KnownNarrow<PropertyProvider>(object);
 }
 
 void AdapterServerImpl::RegisterManagedObject(ManagedObject* object) {

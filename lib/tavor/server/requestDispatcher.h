@@ -32,7 +32,7 @@ public:
    // Finds who serves a request: the version URI of its header, if there is one, and the namespace of the
    // call. On failure it appends the reason.
    typedef Lumarin::Functor<bool, const Lumarin::Optional<std::string>&, const std::string&,
-                            Lumarin::Soap::SoapRequest*, Lumarin::Ref<EnvelopeHandlerImpl>&, std::string&>
+                            Lumarin::Soap::SoapRequest*, EnvelopeHandlerImpl*&, std::string&>
       VersionSelector;
 
    // The logger is borrowed from who makes the dispatcher, and whom the selector keeps alive.
@@ -60,7 +60,7 @@ private:
    Lumarin::Service::Logger* const _logger;
    const RequestLimits _limits;
    VersionSelector _selectVersion;
-   Lumarin::Ref<EnvelopeHandlerImpl> _envelopeHandler;  // both null
+   EnvelopeHandlerImpl* _envelopeHandler = nullptr;     // both null
    Lumarin::Ref<SoapActivationResponseImpl> _response;  // until the version is known
    const boost::shared_ptr<std::string> _requestText;   // only of requests with a security header
    SoapParse::ParsedRequest _parsed;

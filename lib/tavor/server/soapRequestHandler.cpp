@@ -98,7 +98,7 @@ void TavorSoapRequestHandler::HandleRequest(Lumarin::Soap::SoapRequest* request,
 bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>& explicitVersionUri,
                                             const std::string& bodyNamespace,
                                             Lumarin::Soap::SoapRequest* request,
-                                            Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error) {
+                                            EnvelopeHandlerImpl*& handler, std::string& error) {
    bool isExplicit = explicitVersionUri.IsSet();
    const std::string uri = isExplicit ? explicitVersionUri.Get() : GetActionUri(request);
    if (!uri.empty())
@@ -120,7 +120,7 @@ bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>
 
 bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplicit,
                                           const std::string& bodyNamespace,
-                                          Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error) {
+                                          EnvelopeHandlerImpl*& handler, std::string& error) {
    LUMARIN_LOG(_logger, Logger::Trace, "Received version URI \"%1\"", Excerpt(uri));
    const char* refusal = nullptr;
    auto found = _handlersByVersionUri.find(uri);

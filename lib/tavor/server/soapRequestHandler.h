@@ -37,9 +37,9 @@ private:
    void ReadClockTolerance(Lumarin::Service::Config::View* settings);
    bool SelectVersion(const Lumarin::Optional<std::string>& explicitVersionUri,
                       const std::string& bodyNamespace, Lumarin::Soap::SoapRequest* request,
-                      Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error);
+                      EnvelopeHandlerImpl*& handler, std::string& error);
    bool SelectByUri(const std::string& uri, bool isExplicit, const std::string& bodyNamespace,
-                    Lumarin::Ref<EnvelopeHandlerImpl>& handler, std::string& error);
+                    EnvelopeHandlerImpl*& handler, std::string& error);
 
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
    RequestLimits _limits;

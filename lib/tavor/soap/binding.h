@@ -28,7 +28,8 @@ extern const char MISSING_FIELD[];    // the reason of the `SystemError` for a r
 
 class SoapBinding {
 public:
-   // `peerName` shows in traces; `serverGuid` stands on references that carry none of their own.
+   // `peerName` shows in traces; `serverGuid` stands on references that carry none of their own. The
+   // logger is borrowed.
    SoapBinding(Version* version, Lumarin::Service::Logger* logger, const std::string& peerName,
                const std::string& serverGuid);
 
@@ -53,8 +54,8 @@ private:
    void ExtractParamData(ManagedMethod* method, Lumarin::Xml::ElementNode* element,
                          SoapDeserializationVistor* reader, Lumarin::RefVector<Any>& args);
 
-   const Lumarin::Ref<Version> _version;  // null when a request's namespace is unknown
-   const Lumarin::Ref<Lumarin::Service::Logger> _logger;
+   Version* const _version;  // null when a request's namespace is unknown
+   Lumarin::Service::Logger* const _logger;
    const std::string _peerName;
    const std::string _serverGuid;
    MissingFields _missingFields;

@@ -37,9 +37,9 @@ ManagedMethodImpl::ManagedMethodImpl(ManagedObjectType* moType, const ManagedTyp
      _version(GetVersionMap()->GetVersion(info->version)),
      _pendingFaults(info->faults) {
    for (const ParamTypeInfo* param = info->params; param->name != nullptr; param++)
-      _parameters.push_back(new DataFieldImpl(param));
+      _parameters.push_back(std::make_unique<Parameter>(param));
    if (info->result.type != nullptr)
-      _result = new DataFieldImpl(&info->result);
+      _result = std::make_unique<Parameter>(&info->result);
    if (info->typePrivileges != nullptr)
       for (const TypePrivilege* entry = info->typePrivileges; entry->typeName != nullptr; entry++)
          _privilegeIdsByType[entry->typeName] = entry->privilegeId;
@@ -58,12 +58,19 @@ ManagedMethodImpl::ManagedMethodImpl(ManagedProperty* property, const ManagedTyp
      _isTask(false),
      _isInternal(false),
      _version(GetVersionMap()->GetVersion(info->version)),
-     _result(new DataFieldImpl(info)),
+     _result(std::make_unique<Parameter>(info)),
      _pendingFaults(nullptr) {}
 
 const std::string& ManagedMethodImpl::GetPrivilegeId(ManagedObjectType* type) {
    auto found = _privilegeIdsByType.find(type->GetName());
    return found == _privilegeIdsByType.end() ? _privilegeId : found->second;
+}
+
+void ManagedMethodImpl::GetParameters(Lumarin::RefVector<DataField>& out) {
+   out.clear();
+   out.reserve(_parameters.size());
+   for (const std::unique_ptr<Parameter>& parameter : _parameters)
+      out.push_back(parameter.get());
 }
 
 void ManagedMethodImpl::GetFaults(Lumarin::RefVector<DataObjectType>& out) {
@@ -102,7 +109,7 @@ bool ManagedMethodImpl::IsVisible(Version* version) {
 // The method takes the property as it is being made: it only keeps the pointer and asks for its type.
 ManagedPropertyImpl::ManagedPropertyImpl(ManagedObjectType* moType, const ManagedTypeInfo* owner,
                                          const PropertyTypeInfo* info, int getterIndex)
-   : DataFieldImpl(info), _moType(moType), _accessor(new ManagedMethodImpl(this, owner, info, getterIndex)) {
+   : DataFieldImpl(info), _moType(moType), _accessor(this, owner, info, getterIndex) {
    if (!IsReadOnly())
       throw Lumarin::TypeMismatchException("Managed properties must be read-only");
 }

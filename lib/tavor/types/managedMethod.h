@@ -1,7 +1,9 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 #include <boost/unordered_map.hpp>
 
@@ -14,6 +16,8 @@ namespace Tavor {
 
 // A method of a managed type, or the getter of one of its properties. The type numbers them, and its dispatch
 // function runs them by that index.
+//
+// Like their type, methods and their parameters are not counted: all calls would wait for these counts.
 class ManagedMethodImpl : public virtual ManagedMethod, public Lumarin::ObjectImpl {
 public:
    ManagedMethodImpl(ManagedObjectType* moType, const ManagedTypeInfo* owner, const MethodTypeInfo* info,
@@ -21,14 +25,17 @@ public:
    ManagedMethodImpl(ManagedProperty* property, const ManagedTypeInfo* owner, const PropertyTypeInfo* info,
                      int index);
 
+   void IncRef() const override {}
+   void DecRef() const override {}
+
    ManagedObjectType* GetMoType() override { return _moType; }
    const std::string& GetName() override { return _name; }
    const std::string& GetFullyQualifiedName() override { return _fullyQualifiedName; }
    const std::string& GetWsdlName() override { return _wsdlName; }
    const std::string& GetPrivilegeId(ManagedObjectType* type) override;
    ManagedProperty* GetManagedProperty() override { return _property; }
-   void GetParameters(Lumarin::RefVector<DataField>& out) override { out = _parameters; }
-   DataField* GetResult() override { return _result; }
+   void GetParameters(Lumarin::RefVector<DataField>& out) override;
+   DataField* GetResult() override { return _result.get(); }
    void GetFaults(Lumarin::RefVector<DataObjectType>& out) override;
    bool IsTask() override { return _isTask; }
    bool IsInternal() override { return _isInternal; }
@@ -39,6 +46,13 @@ public:
    void Dispatch(ManagedObject* object, Lumarin::RefVector<Any>& args, Lumarin::Ref<Any>& result) override;
 
 private:
+   class Parameter : public DataFieldImpl {
+   public:
+      using DataFieldImpl::DataFieldImpl;
+      void IncRef() const override {}
+      void DecRef() const override {}
+   };
+
    ManagedObjectType* const _moType;
    ManagedProperty* const _property;  // holds this getter; null for a declared method
    const ManagedTypeInfo* const _owner;
@@ -51,8 +65,8 @@ private:
    const bool _isTask;
    const bool _isInternal;
    Version* const _version;
-   Lumarin::RefVector<DataField> _parameters;
-   Lumarin::Ref<DataField> _result;
+   std::vector<std::unique_ptr<Parameter>> _parameters;
+   std::unique_ptr<Parameter> _result;
    std::mutex _faultLock;  // taken to fill the list of faults
    Lumarin::RefVector<DataObjectType> _faults;
    std::atomic<const TypeInfo* const*> _pendingFaults;  // null when `_faults` is complete
@@ -65,12 +79,12 @@ public:
                        int getterIndex);
 
    ManagedObjectType* GetMoType() override { return _moType; }
-   ManagedMethod* GetAccessor() override { return _accessor; }
+   ManagedMethod* GetAccessor() override { return &_accessor; }
    ManagedMethod* GetMutator() override { return nullptr; }
 
 private:
    ManagedObjectType* const _moType;
-   const Lumarin::Ref<ManagedMethod> _accessor;
+   ManagedMethodImpl _accessor;
 };
 
 }  // namespace Tavor

@@ -8,7 +8,6 @@
 #include <tavor/typeImpl.h>
 #include <tavor/version.h>
 
-#include "managedMethod.h"
 #include "typeMap.h"
 
 namespace Tavor {
@@ -16,13 +15,15 @@ namespace Tavor {
 ManagedObjectTypeImpl::ManagedObjectTypeImpl(const ManagedTypeInfo* info)
    : TypeImpl(info->type), _info(info) {
    for (const MethodTypeInfo* method = info->methods; method->name != nullptr; method++)
-      _methods.push_back(new ManagedMethodImpl(this, info, method, static_cast<int>(_methods.size())));
+      _methods.emplace_back(this, info, method, static_cast<int>(_methods.size()));
    for (const PropertyTypeInfo* property = info->properties; property->name != nullptr; property++)
       _properties.push_back(new ManagedPropertyImpl(this, info, property,
                                                     static_cast<int>(_methods.size() + _properties.size())));
    if (info->methodObjects == nullptr)
       return;
-   ManagedMethod** slot = std::copy(_methods.begin(), _methods.end(), info->methodObjects);
+   ManagedMethod** slot = info->methodObjects;
+   for (ManagedMethod& method : _methods)
+      *slot++ = &method;
    for (ManagedProperty* property : _properties)
       *slot++ = property->GetAccessor();
 }
@@ -42,9 +43,9 @@ ManagedProperty* ManagedObjectTypeImpl::GetProperty(const std::string& name) {
 }
 
 ManagedMethod* ManagedObjectTypeImpl::GetMethod(const std::string& name) {
-   for (ManagedMethod* method : _methods)
-      if (method->GetName() == name)
-         return method;
+   for (ManagedMethod& method : _methods)
+      if (method.GetName() == name)
+         return &method;
    for (ManagedProperty* property : _properties)
       if (property->GetAccessor()->GetName() == name)
          return property->GetAccessor();
@@ -56,9 +57,9 @@ ManagedMethod* ManagedObjectTypeImpl::GetMethod(const std::string& name) {
 ManagedMethod* ManagedObjectTypeImpl::GetWsdlMethod(const std::string& wsdlName) {
    const std::string taskName = wsdlName + "_Task";
    const bool findsTasks = GetVersion()->HasTwoOperationsForTaskMethods();
-   for (ManagedMethod* method : _methods)
-      if (method->GetWsdlName() == wsdlName || (findsTasks && method->GetWsdlName() == taskName))
-         return method;
+   for (ManagedMethod& method : _methods)
+      if (method.GetWsdlName() == wsdlName || (findsTasks && method.GetWsdlName() == taskName))
+         return &method;
    ManagedObjectType* baseType = GetBaseType();
    return baseType == nullptr ? nullptr : baseType->GetWsdlMethod(wsdlName);
 }
@@ -84,7 +85,8 @@ void ManagedObjectTypeImpl::GetMethods(Lumarin::RefVector<ManagedMethod>& out, b
    ManagedObjectType* baseType = includeBase ? GetBaseType() : nullptr;
    if (baseType != nullptr)
       baseType->GetMethods(out, true);
-   out.insert(out.end(), _methods.begin(), _methods.end());
+   for (ManagedMethod& method : _methods)
+      out.push_back(&method);
 }
 
 bool ManagedObjectTypeImpl::IsA(ManagedObjectType* other) {

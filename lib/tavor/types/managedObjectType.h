@@ -1,9 +1,12 @@
 #pragma once
 
 #include <atomic>
+#include <list>
 
 #include <tavor/managedType.h>
 #include <tavor/typeImpl.h>
+
+#include "managedMethod.h"
 
 namespace Tavor {
 
@@ -27,7 +30,7 @@ public:
 private:
    const ManagedTypeInfo* const _info;
    std::atomic<ManagedObjectType*> _baseType{nullptr};  // found when first asked for
-   Lumarin::RefVector<ManagedMethod> _methods;
+   std::list<ManagedMethodImpl> _methods;
    Lumarin::RefVector<ManagedProperty> _properties;
 };
 

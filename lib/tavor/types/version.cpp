@@ -60,7 +60,7 @@ public:
    bool IsInternal() override { return false; }
    const std::string& GetServiceNamespace() override { return _info.serviceNamespace; }
 
-   InternalVersionImpl* GetTwin() const { return _twin; }
+   InternalVersionImpl* GetTwin() const { return _twin.get(); }
    const std::vector<VersionImpl*>& GetParents() const { return _parentVersions; }
    void AddParent(VersionImpl* parent);
 
@@ -70,7 +70,7 @@ public:
 
 private:
    const VersionAttributes _info;
-   const Lumarin::Ref<InternalVersionImpl> _twin;
+   const std::unique_ptr<InternalVersionImpl> _twin;
    // The same versions twice: to ask for one, and in the order in which they were declared.
    boost::unordered_set<Version*> _compatibleVersions;
    std::vector<VersionImpl*> _parentVersions;
@@ -84,6 +84,10 @@ public:
       : _public(publicTwin),
         _wsdlNamespace(info.wsdlNamespace.empty() ? "" : sInternalPrefix + info.wsdlNamespace),
         _serviceNamespace(sInternalPrefix + info.serviceNamespace) {}
+
+   // A part of its twin, and counted as little.
+   void IncRef() const override {}
+   void DecRef() const override {}
 
    std::string ToString() const override { return _public->ToString(); }
    const std::string& GetName() override { return _public->GetName(); }

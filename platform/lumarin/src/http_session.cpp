@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <string_view>
@@ -244,9 +245,10 @@ private:
 Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
    std::string cookies;
    request->GetHeader("Cookie", cookies);
+   std::replace(cookies.begin(), cookies.end(), ',', ';');  // between those of several headers
    for (std::size_t begin = 0; begin < cookies.size();) {
       begin = std::min(cookies.find_first_not_of(' ', begin), cookies.size());
-      const std::size_t end = std::min(cookies.find_first_of(";,", begin), cookies.size());
+      const std::size_t end = std::min(cookies.find(';', begin), cookies.size());
       const std::size_t value = begin + name.size() + 1;
       if (value <= end && cookies.compare(begin, name.size(), name) == 0 && cookies[value - 1] == '=') {
          if (Ref<CookieSession> session = Table().Enter({&cookies[value], end - value}))
