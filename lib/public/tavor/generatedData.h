@@ -181,7 +181,10 @@ using FieldValue = std::conditional_t<
 
 template<class T>
 void ReadField(const T& field, void* out) {
-   *static_cast<FieldValue<T>*>(out) = static_cast<FieldValue<T>>(field);
+   if constexpr (std::is_enum_v<T>)
+      *static_cast<int*>(out) = static_cast<int>(field);
+   else
+      *static_cast<FieldValue<T>*>(out) = field;
 }
 // Throws `NotInitializedException` when the field is unset.
 template<class T>
@@ -199,7 +202,11 @@ void ReadField(const ArrayField<A, isLink>& field, void* out) {
 
 template<class T>
 void WriteField(T& field, const void* value) {
-   field = static_cast<T>(*static_cast<const FieldValue<T>*>(value));
+   const FieldValue<T>& given = *static_cast<const FieldValue<T>*>(value);
+   if constexpr (std::is_enum_v<T>)
+      field = static_cast<T>(given);
+   else
+      static_cast<FieldValue<T>&>(field) = given;
 }
 template<class T>
 void WriteField(Lumarin::Optional<T>& field, const void* value) {

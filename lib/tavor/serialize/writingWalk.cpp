@@ -10,6 +10,7 @@
 #include <boost/unordered/unordered_flat_map.hpp>
 
 #include <qadel/core/faults.h>
+#include <tavor/knownCast.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
@@ -103,7 +104,7 @@ private:
       if (type == nullptr)
          return;
       switch (plan.kind) {
-         case Type::KIND_ENUM: VisitEnum(value, place, Lumarin::NarrowToType<EnumType>(type)); break;
+         case Type::KIND_ENUM: VisitEnum(value, place, KnownNarrow<EnumType>(type)); break;
          case Type::KIND_DATA_OBJECT:
             if (place.IsLink())
                VisitLink(value, place);
@@ -170,12 +171,12 @@ private:
 
    void OpenArray(Any* value, Place& place, Type* type) {
       // Only the declaration knows the values of a dynamic enumeration from ints.
-      Type* itemType = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
+      Type* itemType = KnownNarrow<ArrayType>(type)->GetItemType();
       if (itemType->GetKind() != Type::KIND_ENUM)
-         itemType = Lumarin::NarrowToType<ArrayType>(value->_GetType())->GetItemType();
+         itemType = KnownNarrow<ArrayType>(value->_GetType())->GetItemType();
       _visitor->BeginArray(place.GetField(), value);
       if (itemType->GetKind() == Type::KIND_ENUM) {
-         VisitEnumItems(value, place, Lumarin::NarrowToType<EnumType>(itemType));
+         VisitEnumItems(value, place, KnownNarrow<EnumType>(itemType));
       } else if (IsPrimitiveKind(itemType->GetKind())) {
          VisitPrimitiveItems(value, place, itemType->GetKind());
       } else {
@@ -289,7 +290,7 @@ private:
 
    void VisitEnumProperty(DataObject* object, DataProperty* property) {
       Field field = {property, -1};
-      EnumType* type = Lumarin::NarrowToType<EnumType>(property->GetType());
+      EnumType* type = KnownNarrow<EnumType>(property->GetType());
       std::string tag;
       try {
          tag = property->GetEnum(object);

@@ -3,6 +3,7 @@
 #include <lumarin/exception.h>
 #include <lumarin/format.h>
 #include <lumarin/panic.h>
+#include <boost/make_shared.hpp>
 
 #include <qadel/core/faults.h>
 
@@ -23,13 +24,13 @@ RequestDispatcher::RequestDispatcher(Lumarin::Soap::SoapRequest* request, Lumari
      _session(session),
      _logger(logger),
      _limits(limits),
-     _requestText(new std::string()),
+     _requestText(boost::make_shared<std::string>()),
      _contextHandler(_parsed),
-     _parser(new SoapParse::SAXLiteParser(CHUNK_SIZE, limits.maxDepth, limits.maxElements)) {
+     _parser(std::in_place, CHUNK_SIZE, limits.maxDepth, limits.maxElements) {
    CreateRequestContext(_parsed.requestContext);
    std::string userAgent;
-   request->GetUserAgent(userAgent);
-   _parsed.requestContext->SetUserAgent(userAgent);
+   if (request->GetUserAgent(userAgent))
+      _parsed.requestContext->SetUserAgent(userAgent);
 }
 
 void RequestDispatcher::Start(VersionSelector selectVersion) {
@@ -49,21 +50,20 @@ void RequestDispatcher::StartNextRead() {
    }
 }
 
-void RequestDispatcher::ReadDone(Lumarin::Soap::SoapRequest*, Lumarin::Exception* error, int count) {
+// A count of 0 or less is the end of the request.
+void RequestDispatcher::ReadDone(Lumarin::Soap::SoapRequest* request, Lumarin::Exception* error, int count) {
    if (error != nullptr)
-      AbortRequest(MessageFormatter::ASPrint("Unexpected error reading SOAP request: %1", *error));
-   else if (!ParseChunk(count))
+      return AbortRequest(MessageFormatter::ASPrint("Unexpected error reading SOAP request: %1", *error));
+   const bool isLast = count <= 0 || request->IsBodyRead();
+   if (!ParseChunk(std::max(count, 0), isLast))
       InvalidClientRequest();
-   else if (count > 0)
-      StartNextRead();
-   else
+   else if (isLast)
       InvokeManagedMethod();
+   else
+      StartNextRead();
 }
 
-// A count of 0 or less is the end of the request.
-bool RequestDispatcher::ParseChunk(int count) {
-   if (count <= 0)
-      return _parser->ParseBuffer(0, true, _error);
+bool RequestDispatcher::ParseChunk(int count, bool isLast) {
    _bytesRead += count;
    if (_limits.maxDocSize > 0 && _bytesRead > _limits.maxDocSize) {
       _error += MessageFormatter::ASPrint("length of HTTP request body exceeds configured maximum %1",
@@ -74,7 +74,7 @@ bool RequestDispatcher::ParseChunk(int count) {
    bool keepsText = _parsed.wssSeen || _response == nullptr;
    if (keepsText)
       _requestText->append(_nextBuffer, count);
-   return _parser->ParseBuffer(count, false, _error);
+   return _parser->ParseBuffer(count, isLast, _error);
 }
 
 // Called by the parser when it comes to the call.
@@ -94,7 +94,7 @@ bool RequestDispatcher::SelectVersion() {
 }
 
 void RequestDispatcher::InvokeManagedMethod() {
-   _parser = nullptr;
+   _parser.reset();
    _request = nullptr;
    ManagedMethod* method = _parsed.method;
    LUMARIN_LOG(_logger, Logger::Trace, "Received soap request from [%1]: %2", GetPeerName(),

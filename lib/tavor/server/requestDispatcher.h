@@ -1,6 +1,6 @@
 #pragma once
 
-#include <memory>
+#include <optional>
 #include <string>
 
 #include <lumarin/functor.h>
@@ -46,7 +46,7 @@ public:
 private:
    void StartNextRead();
    void ReadDone(Lumarin::Soap::SoapRequest* request, Lumarin::Exception* error, int count);
-   bool ParseChunk(int count);
+   bool ParseChunk(int count, bool isLast);
    bool SelectVersion();
    void InvokeManagedMethod();
    void AbortRequest(const std::string& reason);
@@ -65,7 +65,7 @@ private:
    const boost::shared_ptr<std::string> _requestText;   // only of requests with a security header
    SoapParse::ParsedRequest _parsed;
    SoapParse::RequestContextHandler _contextHandler;
-   std::unique_ptr<SoapParse::SAXLiteParser> _parser;  // null when the request is parsed
+   std::optional<SoapParse::SAXLiteParser> _parser;  // gone when the request is parsed
    char* _nextBuffer = nullptr;                        // the parser's
    long long _bytesRead = 0;
    std::string _error;

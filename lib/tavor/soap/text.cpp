@@ -9,12 +9,13 @@
 namespace Tavor {
 
 using namespace Lumarin::StringUtil;
+using namespace std::string_view_literals;
 
 void ParseSoapText(const std::string& text, bool& value) {
    const std::string lower = ToLower(text);
-   if (lower == "true" || lower == "1")
+   if (lower == "true"sv || lower == "1"sv)
       value = true;
-   else if (lower == "false" || lower == "0")
+   else if (lower == "false"sv || lower == "0"sv)
       value = false;
    else
       throw Lumarin::TypeMismatchException(lower);

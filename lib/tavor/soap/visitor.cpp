@@ -8,6 +8,7 @@
 #include <lumarin/string_util.h>
 
 #include <tavor/fault.h>
+#include <tavor/knownCast.h>
 #include <tavor/managedType.h>
 #include <tavor/soapSerialize.h>
 #include "names.h"
@@ -159,11 +160,11 @@ void SoapSerializationVisitor::BeginStartTag(const Tag& tag, std::string_view ty
    if (_open.size() > SoapParse::MAX_ELEMENT_DEPTH)
       FailAsTooDeep();
    Indent();
-   _out << '<' << GetPrefix() << tag.name;
+   _out.Append("<", GetPrefix(), tag.name);
    if (tag.declarations != NO_NAMESPACES)
       WriteDeclarations(tag.declarations);
    if (tag.showsType)
-      _out << " xsi:type=\"" << typePrefix << typeName << '"';
+      _out.Append(" xsi:type=\"", typePrefix, typeName, "\"");
 }
 
 void SoapSerializationVisitor::WriteDeclarations(Declarations declarations) {
@@ -180,7 +181,7 @@ void SoapSerializationVisitor::WriteVersionId() {
 }
 
 void SoapSerializationVisitor::WriteEndTag(std::string_view name) {
-   _out << "</" << GetPrefix() << name << '>';
+   _out.Append("</", GetPrefix(), name, ">");
    EndLine();
 }
 
@@ -240,7 +241,7 @@ void SoapSerializationVisitor::BeginArray(Field* field, Any* array) {
    OpenElement(dataField == nullptr ? Tag{_rootTag, true, ALL_NAMESPACES}
                                     : Tag{dataField->GetName(), true, NO_NAMESPACES},
                GetNames(type));
-   _open.back().itemTag = Lumarin::NarrowToType<ArrayType>(type)->GetItemType()->GetWsdlName();
+   _open.back().itemTag = KnownNarrow<ArrayType>(type)->GetItemType()->GetWsdlName();
 }
 
 void SoapSerializationVisitor::EndArray(Field* field) {

@@ -58,12 +58,13 @@ void XmlBuffer::Flush() {
       WriteRaw(_writer, {_bytes, std::exchange(_size, 0)});
 }
 
-XmlBuffer& XmlBuffer::Overflow(std::string_view markup) {
-   Flush();
+void XmlBuffer::Overflow(std::string_view markup) {
+   if (markup.size() > CAPACITY - _size)
+      Flush();
    if (markup.size() <= CAPACITY)
-      return *this << markup;
-   WriteRaw(_writer, markup);
-   return *this;
+      Append(markup);
+   else
+      WriteRaw(_writer, markup);
 }
 
 }  // namespace Tavor

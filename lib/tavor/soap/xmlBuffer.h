@@ -25,15 +25,22 @@ public:
    XmlBuffer(const XmlBuffer&) = delete;
 
    XmlBuffer& operator<<(std::string_view markup) {
-      if (markup.size() > CAPACITY - _size)
-         return Overflow(markup);
-      if (!markup.empty())  // as most prefixes are
-         std::memcpy(_bytes + _size, markup.data(), markup.size());
-      _size += markup.size();
+      Append(markup);
       return *this;
    }
    XmlBuffer& operator<<(char markup) { return *this << std::string_view(&markup, 1); }
    XmlBuffer& operator<<(Escaped escaped);
+
+   // The same as `<<` for each piece of markup, with one look at the room that is left.
+   template<class... Pieces>
+   void Append(const Pieces&... pieces) {
+      const std::size_t size = (std::string_view(pieces).size() + ...);
+      if (size > CAPACITY - _size)
+         return (void)(Overflow(pieces), ...);
+      char* end = _bytes + _size;
+      _size += size;
+      ((end = Copy(pieces, end)), ...);
+   }
 
    // What is not flushed is never written.
    void Flush();
@@ -41,7 +48,12 @@ public:
 private:
    static constexpr std::size_t CAPACITY = 8192;
 
-   XmlBuffer& Overflow(std::string_view markup);
+   static char* Copy(std::string_view markup, char* out) {
+      if (!markup.empty())  // as most prefixes are
+         std::memcpy(out, markup.data(), markup.size());
+      return out + markup.size();
+   }
+   void Overflow(std::string_view markup);
 
    const Lumarin::Ref<Lumarin::Writer> _writer;
    std::size_t _size = 0;

@@ -28,29 +28,18 @@ DataFieldImpl::DataFieldImpl(const PropertyTypeInfo* info)
 DataFieldImpl::DataFieldImpl(const ParamTypeInfo* info)
    : DataFieldImpl(info->name, info->privilegeId, nullptr, info->type, info->flags, info->version) {}
 
-Type* DataFieldImpl::GetDeclaredType() {
-   Type* type = _type.load(std::memory_order_acquire);
-   if (type == nullptr && _typeInfo != nullptr) {
-      type = FindRegisteredType(_typeInfo->name);
-      if (IsArray())
-         type = type->GetArrayType();
-      _type.store(type, std::memory_order_release);
-   }
-   return type;
-}
-
-Type* DataFieldImpl::GetType() {
-   Type* declared = GetDeclaredType();
-   if (!IsStringLink())
-      return declared;
-   Type* text = Tavor::GetType<std::string>();
-   return IsArray() ? text->GetArrayType() : text;
+Type* DataFieldImpl::FindType() {
+   if (_typeInfo == nullptr)
+      return nullptr;
+   const auto withShape = [this](Type* type) -> Type* { return IsArray() ? type->GetArrayType() : type; };
+   _declaredType = withShape(FindRegisteredType(_typeInfo->name));
+   return _type = IsStringLink() ? withShape(Tavor::GetType<std::string>()) : _declaredType.load();
 }
 
 Type* DataFieldImpl::GetStringLinkType() {
-   Type* linked = GetDeclaredType();
    LUMARIN_ASSERT(IsStringLink(), "_flags & F_STRING_LINK", "lib/tavor/dataField");
-   return linked;
+   GetType();
+   return _declaredType;
 }
 
 bool DataFieldImpl::IsPrimitive() {

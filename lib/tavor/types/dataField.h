@@ -12,7 +12,10 @@ public:
    explicit DataFieldImpl(const PropertyTypeInfo* info);
    explicit DataFieldImpl(const ParamTypeInfo* info);
 
-   Type* GetType() override;
+   Type* GetType() override {
+      Type* type = _type.load(std::memory_order_acquire);
+      return type != nullptr ? type : FindType();
+   }
    const std::string& GetName() override { return _name; }
    const std::string& GetWsdlName() override { return _name; }
    const std::string& GetPrivilegeId() override { return _privilegeId; }
@@ -37,7 +40,7 @@ private:
                  int flags, const char* version);
 
    bool HasFlag(FieldFlag flag) const { return (_flags & flag) != 0; }
-   Type* GetDeclaredType();
+   Type* FindType();
 
    const std::string _name;
    const std::string _privilegeId;
@@ -45,7 +48,9 @@ private:
    const TypeInfo* const _typeInfo;  // null only for the result of a method that returns nothing
    const int _flags;
    Version* const _version;
-   std::atomic<Type*> _type{nullptr};  // the declared type or its array type, found when first asked for
+   // Both are found when first asked for. They differ for a string link, whose values are texts.
+   std::atomic<Type*> _declaredType{nullptr};
+   std::atomic<Type*> _type{nullptr};  // is set last
 };
 
 }  // namespace Tavor

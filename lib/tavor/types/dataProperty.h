@@ -5,7 +5,7 @@
 namespace Tavor {
 
 // A property of a data type: it binds the four functions of the type's record to one index.
-class DataPropertyImpl : public virtual DataProperty, public DataFieldImpl {
+class DataPropertyImpl final : public virtual DataProperty, public DataFieldImpl {
 public:
    DataPropertyImpl(const PropertyTypeInfo* info, const DataTypeInfo* owner, int index)
       : DataFieldImpl(info), _owner(owner), _index(index) {}

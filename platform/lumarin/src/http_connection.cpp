@@ -194,14 +194,17 @@ public:
    void Close() override {}
 
    int TryRead(char* buffer, int length) override { return _connection->TryRead(this, buffer, length); }
+   bool IsBodyRead() override { return isBodyRead; }
    void WhenReadable(const Functor<void>& work) override { _connection->WhenReadable(this, work); }
    void AddHeldBytes(long long bytes) override { heldBytes += bytes; }
    void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) override {
       _connection->GetEnds(peer, own);
    }
 
-   RequestParser parser;     // its parsing side belongs to the connection
-   long long heldBytes = 0;  // by its reader, who alone touches the number
+   RequestParser parser;  // its parsing side belongs to the connection
+   // Only its reader touches these.
+   long long heldBytes = 0;
+   bool isBodyRead = false;
 
 private:
    const Ref<ConnectionImpl> _connection;
@@ -374,7 +377,8 @@ int ConnectionImpl::TryReadNoLock(RequestImpl* request, char* buffer, int length
    }
    if (count == 0 && length > 0 && _inputEnded)
       throw Exception("The client hung up in the middle of its request");
-   if (count < 0)
+   request->isBodyRead = request->parser.IsBodyRead();
+   if (request->isBodyRead)
       _share.Clear();
    return count;
 }

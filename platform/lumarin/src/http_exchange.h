@@ -12,6 +12,9 @@ public:
    // rest will never come.
    virtual int TryRead(char* buffer, int length) = 0;
 
+   // Whether TryRead has given all of the body. For its caller only.
+   virtual bool IsBodyRead() = 0;
+
    // Queues `work` on the thread pool as soon as TryRead has something to say. After a TryRead that gave 0,
    // and by its caller only.
    virtual void WhenReadable(const Functor<void>& work) = 0;

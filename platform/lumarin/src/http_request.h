@@ -31,6 +31,8 @@ public:
    // MalformedHeaderException for a broken chunk.
    int ReadBody(Input& input, char* buffer, int length);
 
+   bool IsBodyRead() const { return is_done(); }
+
    // Whether the body was read to its end, but for what carries no text.
    bool FinishBody(Input& input);
 

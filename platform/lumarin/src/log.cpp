@@ -81,12 +81,13 @@ void Logger::SetLevelMask(unsigned mask) {
 }
 
 Logger* GetDefaultLogger() {
-   static Logger* const logger = [] {
-      const Ref<Logger> root(new Logger("", nullptr));
-      root->SetLevelMask(Logger::Dump | Logger::Error | Logger::Warning | Logger::Info);
-      root->IncRef();  // for ever
-      return root.Get();
-   }();
+   // It lives as long as the process, and all calls would wait for its count.
+   struct Root : Logger {
+      Root() : Logger("", nullptr) { SetLevelMask(Dump | Error | Warning | Info); }
+      void IncRef() const override {}
+      void DecRef() const override {}
+   };
+   static Logger* const logger = new Root;
    return logger;
 }
 

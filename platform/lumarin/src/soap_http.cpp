@@ -53,6 +53,7 @@ public:
    bool GetSoapAction(std::string& out) override { return _request->GetHeader("SOAPAction", out); }
    bool GetUserAgent(std::string& out) override { return _request->GetHeader("User-Agent", out); }
    void ReadBody(char* buffer, int size, const ReadDone& done) override;
+   bool IsBodyRead() override { return _request->IsBodyRead(); }
 
    // Calls the handler and goes on with the reads that it started.
    void Serve(SoapRequestHandler* handler, Reply* reply, Session* session);
@@ -113,7 +114,7 @@ void HttpSoapRequest::ServeReads() {
       }
       if (count == 0 && !error)
          return _request->WhenReadable(MakeFunctor(this, &HttpSoapRequest::ServeReads));
-      if (count > 0)
+      if (count > 0 && !IsBodyRead())
          _request->AddHeldBytes(EstimateHeldBytes(std::string_view(read.buffer, count)));
       {
          std::lock_guard<std::mutex> lock(_mutex);
@@ -136,8 +137,10 @@ public:
    }
 
    bool Include(const std::string& uri) const {
+      if (!_limited)
+         return true;
       const std::string path = CutQuery(uri);
-      return !_limited || path == _path || StringUtil::StartsWith(path, _path + "/");
+      return path == _path || StringUtil::StartsWith(path, _path + "/");
    }
 
    // Whether clients ask there which run of the server answers.

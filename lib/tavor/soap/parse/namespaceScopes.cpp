@@ -1,39 +1,59 @@
 #include "namespaceScopes.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "tavor/soap/names.h"
 
 namespace Tavor {
 namespace SoapParse {
 
-void NamespaceScopes::Declare(const char* prefix, const char* uri) {
-   if (_declarations.empty())
-      _declarations.reserve(8);
-   const auto entry = *prefix == '\0' ? _prefixes.end() : _prefixes.try_emplace(prefix, NONE).first;
-   int& inForce = entry == _prefixes.end() ? _default : entry->second;
-   _declarations.push_back({{uri, std::strcmp(uri, XSI_NAMESPACE) == 0}, entry, inForce});
-   inForce = static_cast<int>(_declarations.size()) - 1;
+void NamespaceScopes::Declare(std::string_view prefix, std::string_view uri) {
+   if (_declarations.empty()) {
+      _declarations.reserve(FEW);
+      _texts.reserve(FEW * 50);
+   }
+   const int index = static_cast<int>(_declarations.size());
+   const int hidden = FindDeclaration(prefix);
+   const std::size_t begin = _texts.size();
+   _texts.append(prefix).append(uri).push_back('\0');
+   _declarations.push_back({begin, begin + prefix.size(), uri == XSI_NAMESPACE, hidden});
+   PutInForce(index, index);
 }
 
 void NamespaceScopes::Drop(int count) {
    for (; count > 0; count--) {
       const Declaration& last = _declarations.back();
-      if (last.prefix == _prefixes.end())
-         _default = last.hidden;
-      else if (last.hidden != NONE)
-         last.prefix->second = last.hidden;
-      else
-         _prefixes.erase(last.prefix);
+      PutInForce(static_cast<int>(_declarations.size()) - 1, last.hidden);
+      _texts.resize(last.prefix);
       _declarations.pop_back();
    }
 }
 
-const NamespaceScopes::Namespace* NamespaceScopes::Find(std::string_view prefix) const {
+// Notes which declaration holds for the prefix of the one at `index`.
+void NamespaceScopes::PutInForce(int index, int declaration) {
+   const std::string_view prefix = GetPrefix(index);
    if (prefix.empty())
-      return GetDefault();
-   const auto found = _prefixes.find(prefix);
-   return found == _prefixes.end() || found->second == NONE ? nullptr : &_declarations[found->second].ns;
+      _default = declaration;
+   else if (declaration >= FEW)
+      _beyondFew[std::string(prefix)] = declaration;
+   else if (index >= FEW)
+      _beyondFew.erase(std::string(prefix));
+}
+
+int NamespaceScopes::FindDeclaration(std::string_view prefix) const {
+   if (prefix.empty())
+      return _default;
+   if (const auto found = _beyondFew.find(prefix); found != _beyondFew.end())
+      return found->second;
+   int index = std::min(static_cast<int>(_declarations.size()), FEW) - 1;
+   while (index != NONE && GetPrefix(index) != prefix)
+      index--;
+   return index;
+}
+
+std::string_view NamespaceScopes::GetPrefix(int index) const {
+   const Declaration& declaration = _declarations[index];
+   return {&_texts[declaration.prefix], declaration.uri - declaration.prefix};
 }
 
 }  // namespace SoapParse

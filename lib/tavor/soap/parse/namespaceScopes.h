@@ -13,33 +13,44 @@ namespace SoapParse {
 
 class NamespaceScopes {
 public:
+   // Good until the next change.
    struct Namespace {
-      std::string uri;
-      bool isXsi;  // that of xsi:type and xsi:nil
+      const char* uri = "";  // for a prefix that isn't declared
+      bool isXsi = false;    // that of xsi:type and xsi:nil
    };
 
-   void Declare(const char* prefix, const char* uri);
+   void Declare(std::string_view prefix, std::string_view uri);
    // Takes back the latest declarations.
    void Drop(int count);
 
-   // Null for a prefix that isn't declared. Good until the next change.
-   const Namespace* Find(std::string_view prefix) const;
-   const Namespace* GetDefault() const { return _default == NONE ? nullptr : &_declarations[_default].ns; }
+   Namespace Find(std::string_view prefix) const { return GetNamespace(FindDeclaration(prefix)); }
+   Namespace GetDefault() const { return GetNamespace(_default); }
 
 private:
    static constexpr int NONE = -1;
-   typedef std::map<std::string, int, std::less<>> Prefixes;
+   // So many declarations are simply searched. Most documents have no more.
+   static constexpr int FEW = 8;
 
    struct Declaration {
-      Namespace ns;
-      Prefixes::iterator prefix;  // the end for the default namespace
-      int hidden;                 // the declaration that was in force before
+      std::size_t prefix, uri;  // where they begin in _texts
+      bool isXsi;
+      int hidden;  // the declaration that was in force before
    };
 
+   int FindDeclaration(std::string_view prefix) const;
+   void PutInForce(int index, int declaration);
+   std::string_view GetPrefix(int index) const;
+   Namespace GetNamespace(int index) const {
+      if (index == NONE)
+         return {};
+      return {&_texts[_declarations[index].uri], _declarations[index].isXsi};
+   }
+
    std::vector<Declaration> _declarations;  // of all open elements, in their order
+   std::string _texts;                      // of each its prefix, its URI and a zero byte
    // The declarations in force.
-   Prefixes _prefixes;
    int _default = NONE;
+   std::map<std::string, int, std::less<>> _beyondFew;
 };
 
 }  // namespace SoapParse

@@ -1,11 +1,14 @@
 #include "objectHandlers.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include <lumarin/exception.h>
 
 #include <tavor/field.h>
+#include <tavor/knownCast.h>
 #include <tavor/version.h>
+#include "tavor/soap/names.h"
 #include "valueHandlers.h"
 
 namespace Tavor {
@@ -13,27 +16,20 @@ namespace SoapParse {
 namespace {
 
 const std::size_t MAX_KNOWN_TYPES = 8;
-
-// Names that differ mostly do so at once.
-bool IsSameName(const char* a, const char* b) {
-   return *a == *b && std::strcmp(a, b) == 0;
-}
-
-const char* GetLocalPart(const char* name) {
-   const char* colon = std::strrchr(name, ':');
-   return colon == nullptr ? name : colon + 1;
-}
+const int MAX_EXPECTED_LENGTH = 64;
 
 }  // namespace
 
 DataArrayBase& ObjectsInProgress::Get() {
-   if (_array == nullptr)
+   if (_array == nullptr) {
       _type->CreateArrayInstance(_array);
+      _array->Reserve(std::min(_lastLength, MAX_EXPECTED_LENGTH));
+   }
    return *_array.Get();
 }
 
 Lumarin::Ref<DataArrayBase> ObjectsInProgress::Take() {
-   Get();
+   _lastLength = Get().GetLength();
    return std::move(_array);
 }
 
@@ -42,7 +38,7 @@ DataObjectContextHandler::DataObjectContextHandler(Version* version, Type* type,
                                                    TypedContextHandlerFactory* factory)
    : TypedContextHandler(version, type, isArray, missingFields),
      _factory(factory),
-     _declaredType(Lumarin::NarrowToType<DataObjectType>(type)),
+     _declaredType(KnownNarrow<DataObjectType>(type)),
      _currentType(_declaredType),
      _array(_declaredType) {}
 
@@ -51,7 +47,7 @@ bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error)
    if (_declaredType->GetWsdlName() == name)
       return true;
    try {
-      DataObjectType* type = dynamic_cast<DataObjectType*>(_factory->ResolveXsiType(_version, name, error));
+      DataObjectType* type = KnownCast<DataObjectType>(_factory->ResolveXsiType(_version, name, error));
       if (type == nullptr)
          return Refuse(error, "\nSpecified dynamic type %1 is not a DataObject type.", name);
       _currentType = type;
@@ -182,7 +178,7 @@ FaultContextHandler::FaultContextHandler(Version* version, Type* type, bool isAr
                                          MissingFields& missingFields, TypedContextHandlerFactory* factory)
    : TypedContextHandler(version, type, isArray, missingFields),
      _factory(factory),
-     _array(Lumarin::NarrowToType<DataObjectType>(type)) {}
+     _array(KnownNarrow<DataObjectType>(type)) {}
 
 ContextHandler* FaultContextHandler::SelectContextHandler(const char* name, const char*,
                                                           const char* localName, std::string& error) {
@@ -335,7 +331,7 @@ std::unique_ptr<TypedContextHandler> TypedContextHandlerFactory::CreateFieldHand
    const ContextHandler* parent, Version* version, DataField* field, MissingFields& missingFields) {
    Type* type = field->GetType();
    bool isArray = type->GetKind() == Type::KIND_ARRAY;
-   Type* itemType = isArray ? Lumarin::NarrowToType<ArrayType>(type)->GetItemType() : type;
+   Type* itemType = isArray ? KnownNarrow<ArrayType>(type)->GetItemType() : type;
    std::unique_ptr<TypedContextHandler> handler;
    if (field->IsLink() && itemType->GetKind() == Type::KIND_DATA_OBJECT)
       handler.reset(new LinkContextHandler(version, itemType, isArray, missingFields, _links));
@@ -353,7 +349,7 @@ TypedContextHandler* TypedContextHandlerFactory::CreateTypedContextHandler(Versi
       return new AnyContextHandler(version, type, false, missingFields, this);
    bool isArray = type->GetKind() == Type::KIND_ARRAY;
    if (isArray)
-      type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
+      type = KnownNarrow<ArrayType>(type)->GetItemType();
    switch (type->GetKind()) {
       case Type::KIND_ANY: return new AnyContextHandler(version, type, isArray, missingFields, this);
       case Type::KIND_DATA_OBJECT:

@@ -27,6 +27,7 @@ public:
 private:
    DataObjectType* const _type;
    Lumarin::Ref<DataArrayBase> _array;  // null until it is needed
+   int _lastLength = 0;                 // the next one is mostly as long
 };
 
 // Reads a data object, or the items of an array of them. The elements come in the order of the properties. A

@@ -1,14 +1,15 @@
 #include "saxLiteParser.h"
 
-#include <sched.h>
-
-#include <atomic>
 #include <cstring>
 #include <random>
 
 #include <expat.h>
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
+#include <lumarin/thread.h>
+
+#include <tavor/knownCast.h>
+#include "tavor/soap/names.h"
 
 namespace Tavor {
 namespace SoapParse {
@@ -18,7 +19,7 @@ const char* const SOURCE = "lib/tavor/soapParse/saxLiteParser";
 
 // The prefix that an attribute declares: "" for the default namespace, null for an ordinary attribute.
 const char* GetDeclaredPrefix(const char* attribute) {
-   if (attribute[0] != 'x' || std::strncmp(attribute, "xmlns", 5) != 0)
+   if (attribute[0] != 'x' || attribute[1] != 'm' || std::strncmp(attribute, "xmlns", 5) != 0)
       return nullptr;
    if (attribute[5] == ':')
       return attribute + 6;
@@ -26,24 +27,30 @@ const char* GetDeclaredPrefix(const char* attribute) {
 }
 
 // Making a parser and its buffers takes longer than reading a small document. So one that has read such a
-// document, and has not grown, waits here for the next: one for each processor, where its memory is at hand.
-std::atomic<XML_Parser>& GetSpareParser() {
-   struct alignas(64) Slot {
-      std::atomic<XML_Parser> parser{nullptr};
-   };
-   static Slot slots[64];
-   return slots[static_cast<unsigned>(sched_getcpu()) % std::size(slots)].parser;
+// document, and has not grown, waits for the thread's next. Threads that shared parsers would share the memory
+// that these allocate, and slow each other down.
+struct Spare : Lumarin::ObjectImpl {
+   ~Spare() override { XML_ParserFree(parser); }
+   XML_Parser parser = nullptr;
+};
+
+XML_Parser& GetSpareParser() {
+   static const int key = Lumarin::System::ReserveTlsKey();
+   Lumarin::System::Thread* thread = Lumarin::System::GetThisThread();
+   if (thread->GetTls(key) == nullptr)
+      thread->SetTls(key, new Spare);
+   return KnownNarrow<Spare>(thread->GetTls(key))->parser;
 }
 
 XML_Parser TakeParser() {
-   XML_Parser spare = GetSpareParser().exchange(nullptr);
+   XML_Parser spare = std::exchange(GetSpareParser(), nullptr);
    return spare != nullptr ? spare : XML_ParserCreate_MM(nullptr, nullptr, nullptr);
 }
 
 }  // namespace
 
 bool SAXLiteParser::Name::IsXsi(const char* name) const {
-   return ns != nullptr && ns->isXsi && std::strcmp(local, name) == 0;
+   return ns.isXsi && IsSameName(local, name);
 }
 
 struct SAXLiteParser::Callbacks {
@@ -74,7 +81,7 @@ SAXLiteParser::SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount)
 
 SAXLiteParser::~SAXLiteParser() {
    const bool isSpare = _isComplete && _byteCount <= _bufferSize && XML_ParserReset(_parser, nullptr);
-   XML_ParserFree(isSpare ? GetSpareParser().exchange(_parser) : _parser);
+   XML_ParserFree(isSpare ? std::exchange(GetSpareParser(), _parser) : _parser);
 }
 
 void SAXLiteParser::Reset() {
@@ -222,7 +229,7 @@ bool SAXLiteParser::ReadAttributes(const char* element, const char** attributes,
       const char* value = attributes[1];
       const char* prefix = GetDeclaredPrefix(attributes[0]);
       if (prefix == nullptr) {
-         _attributes.push_back({{attributes[0], nullptr, nullptr}, value, false});
+         _attributes.push_back({{attributes[0], nullptr, {}}, value, false});
          continue;
       }
       if (*prefix != '\0' && *value == '\0')
@@ -242,10 +249,10 @@ bool SAXLiteParser::ReadAttributes(const char* element, const char** attributes,
 
 // Attributes without a prefix take the default namespace, as elements do.
 inline SAXLiteParser::Name SAXLiteParser::ResolveName(const char* written) const {
-   const char* colon = std::strrchr(written, ':');
-   if (colon == nullptr)
+   const char* local = GetLocalPart(written);
+   if (local == written)
       return {written, written, _namespaces.GetDefault()};
-   return {written, colon + 1, _namespaces.Find(std::string_view(written, colon - written))};
+   return {written, local, _namespaces.Find(std::string_view(written, local - 1 - written))};
 }
 
 bool SAXLiteParser::RefuseUndefinedPrefix(const char* what, const Name& name) {
@@ -264,7 +271,7 @@ bool SAXLiteParser::OpenContext(const char* element, int declarations) {
       if (hasAttributes && parent->UsesChildAttributes() &&
           !(CheckAttributePrefixes() && SetAttributes(parent, true)))
          return false;
-      child = parent->SelectContextHandler(name.written, name.GetUri(), name.local, *_errorMessage);
+      child = parent->SelectContextHandler(name.written, name.ns.uri, name.local, *_errorMessage);
       return child != nullptr;
    });
    if (!isSelected)
@@ -305,9 +312,9 @@ bool SAXLiteParser::SetAttributes(ContextHandler* handler, bool areOfChild) {
          continue;
       bool isGood = Guard("setting attribute ", name.written, "", [&, &name = name, &value = value] {
          return areOfChild
-                   ? handler->SetChildAttribute(name.written, name.GetUri(), name.local, value,
+                   ? handler->SetChildAttribute(name.written, name.ns.uri, name.local, value,
                                                 *_errorMessage)
-                   : handler->SetAttribute(name.written, name.GetUri(), name.local, value, *_errorMessage);
+                   : handler->SetAttribute(name.written, name.ns.uri, name.local, value, *_errorMessage);
       });
       if (!isGood)
          return false;

@@ -40,7 +40,8 @@ public:
 
    int GetBufferSize() const { return _bufferSize; }
    char* GetBuffer();  // throws `std::bad_alloc` when a document has used up the memory
-   // Parses what the owner wrote into the last buffer. After false the parser is done.
+   // Parses what the owner wrote into the last buffer. After false the parser is done. The final buffer may
+   // hold text too, which spares counting its lines.
    bool ParseBuffer(int length, bool isFinal, std::string& error);
    // Ends the parse from outside, when there is no more to read.
    void Abort(std::string& error);
@@ -59,10 +60,9 @@ private:
    struct Name {
       const char* written;
       const char* local;
-      const NamespaceScopes::Namespace* ns;  // null for none
+      NamespaceScopes::Namespace ns;
 
-      bool HasUndefinedPrefix() const { return local != written && (ns == nullptr || ns->uri.empty()); }
-      const char* GetUri() const { return ns == nullptr ? "" : ns->uri.c_str(); }
+      bool HasUndefinedPrefix() const { return local != written && *ns.uri == '\0'; }
       bool IsXsi(const char* name) const;
    };
    struct Attribute {

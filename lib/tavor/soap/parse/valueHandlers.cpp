@@ -4,7 +4,9 @@
 
 #include <lumarin/exception.h>
 
+#include <tavor/knownCast.h>
 #include <tavor/version.h>
+#include "tavor/soap/names.h"
 #include "tavor/soap/text.h"
 #include "tavor/types/kinds.h"
 
@@ -92,7 +94,7 @@ class EnumContextHandler : public TextContextHandler {
 public:
    EnumContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
       : TextContextHandler(version, type, isArray, missingFields),
-        _enumType(Lumarin::NarrowToType<EnumType>(type)) {}
+        _enumType(KnownNarrow<EnumType>(type)) {}
 
    bool EndContext(std::string& error) override {
       try {
@@ -144,7 +146,7 @@ MoRefContextHandler::MoRefContextHandler(Version* version, Type* type, bool isAr
                                          MissingFields& missingFields)
    : TextContextHandler(version, type, isArray, missingFields),
      _declaredType(
-        Lumarin::NarrowToType<ManagedObjectType>(type == GetType<MoRef>() ? GetType<ManagedObject>() : type)),
+        KnownNarrow<ManagedObjectType>(type == GetType<MoRef>() ? GetType<ManagedObject>() : type)),
      _currentType(_declaredType) {}
 
 bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char* localName,
@@ -159,17 +161,16 @@ bool MoRefContextHandler::SetAttribute(const char* name, const char*, const char
       _currentType = _lastType;
       return true;
    }
-   const char* colon = std::strrchr(value, ':');
    Type* type;
    try {
-      type = _version->GetWsdlType(colon == nullptr ? value : colon + 1);
+      type = _version->GetWsdlType(GetLocalPart(value));
    } catch (const Lumarin::Exception&) {
       return Refuse(error, "\nError processing attribute \"%1\" with value \"%2\"", name, value);
    }
    if (type->GetKind() != Type::KIND_MANAGED_OBJECT)
       return Refuse(error, "\nAttribute \"%1\" with value \"%2\" does not refer to a ManagedObjectType", name,
                     value);
-   _currentType = _lastType = Lumarin::NarrowToType<ManagedObjectType>(type);
+   _currentType = _lastType = KnownNarrow<ManagedObjectType>(type);
    _lastTypeName = value;
    return true;
 }

@@ -62,6 +62,9 @@ public:
    // returned: it gets the number of bytes, -1 at the end, or else an exception. The request lives until
    // then.
    virtual void ReadBody(char* buffer, int size, const ReadDone& done) = 0;
+
+   // Within `done`: whether it is known that these bytes were the last, so that no further read is needed.
+   virtual bool IsBodyRead() { return false; }
 };
 
 // The answer to one request. What is written is the content of the SOAP body; it is kept until the end and
