@@ -1,8 +1,8 @@
+#include <pthread.h>
+
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <string_view>
-#include <unordered_map>
 
 #include <lumarin/date_time.h>
 #include <lumarin/http_server.h>
@@ -12,6 +12,7 @@
 #include "http_exchange.h"
 #include "pool_work.h"
 #include "secret.h"
+#include "session_shelves.h"
 
 namespace Lumarin {
 namespace Http {
@@ -24,6 +25,16 @@ const long long SWEEPS_IN_IDLE_TIME = 30;
 // How exactly the row of sessions knows which has been idle longest.
 const long long ROW_PRECISION = 1000000;
 const long long NOT_IN_ROW = -ROW_PRECISION;
+
+// For what is held shorter than it takes to fall asleep: who finds it taken tries again for a moment.
+class BriefMutex {
+public:
+   void lock() { pthread_mutex_lock(&_mutex); }
+   void unlock() { pthread_mutex_unlock(&_mutex); }
+
+private:
+   pthread_mutex_t _mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
+};
 
 // A session whose client proves itself with a cookie. The cookie's value is a secret, unlike the session's
 // id.
@@ -70,14 +81,8 @@ public:
    void SetIdleTime(long long duration);
 
 private:
-   struct alignas(64) Shelf {  // a cache line each
-      std::mutex mutex;
-      std::unordered_map<std::string_view, Ref<CookieSession>> sessions;  // guarded by mutex
-   };
-
-   Shelf& GetShelf(std::string_view secret) {
-      return _shelves[std::hash<std::string_view>()(secret) % _shelves.size()];
-   }
+   typedef SessionShelves<std::string_view, CookieSession> Shelves;
+   typedef Shelves::Shelf Shelf;
 
    // These expect the table's lock held.
    template<class Test>
@@ -88,9 +93,9 @@ private:
 
    void Sweep();
 
-   std::array<Shelf, 64> _shelves;
+   Shelves _shelves;
 
-   std::mutex _mutex;  // guards all that follows
+   BriefMutex _mutex;  // guards all that follows
    std::size_t _count = 0;
    boost::intrusive::list<CookieSession> _row;  // the longest idle first
    long long _idleTime = IDLE_TIME;
@@ -108,7 +113,7 @@ void CookieSession::CloseSession() {
 }
 
 Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
-   Shelf& shelf = GetShelf(secret);
+   Shelf& shelf = _shelves.GetShelf(secret);
    std::lock_guard<std::mutex> lock(shelf.mutex);
    auto entry = shelf.sessions.find(secret);
    if (entry == shelf.sessions.end())
@@ -120,14 +125,14 @@ Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
 bool SessionTable::Add(CookieSession* session) {
    Ref<CookieSession> evicted;
    {
-      std::lock_guard<std::mutex> lock(_mutex);
+      std::lock_guard<BriefMutex> lock(_mutex);
       if (_count >= MOST_SESSIONS) {
          evicted = RemoveLongestIdle();
          if (!evicted)
             return false;
       }
       ScheduleSweep();
-      Shelf& shelf = GetShelf(session->secret);
+      Shelf& shelf = _shelves.GetShelf(session->secret);
       std::lock_guard<std::mutex> shelfLock(shelf.mutex);
       shelf.sessions.emplace(session->secret, session);
       session->isOpen = true;
@@ -147,7 +152,7 @@ void SessionTable::Leave(CookieSession* session) {
    const long long now = session->GetLastRequest();
    if (--session->requests > 0 || now - session->placedAt < ROW_PRECISION)
       return;
-   std::lock_guard<std::mutex> lock(_mutex);
+   std::lock_guard<BriefMutex> lock(_mutex);
    if (session->isOpen) {
       StepOut(session);
       _row.push_back(*session);
@@ -156,14 +161,14 @@ void SessionTable::Leave(CookieSession* session) {
 }
 
 Ref<CookieSession> SessionTable::Remove(CookieSession* session) {
-   std::lock_guard<std::mutex> lock(_mutex);
+   std::lock_guard<BriefMutex> lock(_mutex);
    return RemoveIf(session, [] { return true; });
 }
 
 // Null when the session is gone already, or fails the test.
 template<class Test>
 Ref<CookieSession> SessionTable::RemoveIf(CookieSession* session, const Test& test) {
-   Shelf& shelf = GetShelf(session->secret);
+   Shelf& shelf = _shelves.GetShelf(session->secret);
    std::lock_guard<std::mutex> lock(shelf.mutex);
    if (!session->isOpen || !test())
       return nullptr;
@@ -192,7 +197,7 @@ void SessionTable::StepOut(CookieSession* session) {
 }
 
 void SessionTable::SetIdleTime(long long duration) {
-   std::lock_guard<std::mutex> lock(_mutex);
+   std::lock_guard<BriefMutex> lock(_mutex);
    _idleTime = duration > 0 ? duration : IDLE_TIME;
    if (_sweep && _sweep->Cancel()) {
       _sweep = nullptr;
@@ -209,7 +214,7 @@ void SessionTable::ScheduleSweep() {
 void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
-      std::lock_guard<std::mutex> lock(_mutex);
+      std::lock_guard<BriefMutex> lock(_mutex);
       const long long limit = System::GetMonotonicTime() - _idleTime;
       for (Shelf& shelf : _shelves) {
          std::lock_guard<std::mutex> shelfLock(shelf.mutex);

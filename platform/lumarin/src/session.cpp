@@ -1,13 +1,12 @@
 #include <lumarin/session.h>
 
-#include <unordered_map>
-
 #include <lumarin/date_time.h>
 #include <lumarin/string_util.h>
 
 #include "foreign_call.h"
 #include "pool_work.h"
 #include "secret.h"
+#include "session_shelves.h"
 
 namespace Lumarin {
 namespace {
@@ -16,8 +15,9 @@ class SessionManagerImpl : public virtual SessionManager, public ObjectImpl {
 public:
    void AddSession(Session* session) override {
       std::string id = session->GetId();
-      std::lock_guard<std::mutex> lock(_mutex);
-      _sessions.emplace(std::move(id), session);
+      auto& [mutex, sessions] = _shelves.GetShelf(id);
+      std::lock_guard<std::mutex> lock(mutex);
+      sessions.emplace(std::move(id), session);
    }
 
    bool RemoveSession(const std::string& id) override {
@@ -31,9 +31,10 @@ public:
    bool GetSession(const std::string& id, Ref<Session>& out) override {
       Ref<Session> found;
       {
-         std::lock_guard<std::mutex> lock(_mutex);
-         auto entry = _sessions.find(id);
-         if (entry == _sessions.end())
+         auto& [mutex, sessions] = _shelves.GetShelf(id);
+         std::lock_guard<std::mutex> lock(mutex);
+         auto entry = sessions.find(id);
+         if (entry == sessions.end())
             return false;
          found = entry->second;
       }
@@ -43,18 +44,18 @@ public:
 
    // Null when the session is not here.
    Ref<Session> Take(const std::string& id) {
-      std::lock_guard<std::mutex> lock(_mutex);
-      auto entry = _sessions.find(id);
-      if (entry == _sessions.end())
+      auto& [mutex, sessions] = _shelves.GetShelf(id);
+      std::lock_guard<std::mutex> lock(mutex);
+      auto entry = sessions.find(id);
+      if (entry == sessions.end())
          return nullptr;
       Ref<Session> session = std::move(entry->second);
-      _sessions.erase(entry);
+      sessions.erase(entry);
       return session;
    }
 
 private:
-   std::mutex _mutex;
-   std::unordered_map<std::string, Ref<Session>> _sessions;  // guarded by _mutex
+   SessionShelves<std::string, Session> _shelves;
 };
 
 SessionManagerImpl* Manager() {
