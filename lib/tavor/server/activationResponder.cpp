@@ -77,9 +77,15 @@ void ActivationResponder::SetError(MethodFault* fault) {
       call.SendFault(fault);
 }
 
+Lumarin::Ref<Any> ActivationResponder::Call::Filter(Any* outcome) const {
+   Lumarin::Ref<Any> filtered(outcome);
+   if (server != nullptr)
+      server->FilterResponse(activation, outcome, filtered);
+   return filtered;
+}
+
 void ActivationResponder::Call::SendResult(Any* result) const {
-   Lumarin::Ref<Any> filtered;
-   server->FilterResponse(activation, result, filtered);
+   const Lumarin::Ref<Any> filtered = Filter(result);
    try {
       response->SetDone(filtered);
    } catch (const MethodFault::Exception& e) {
@@ -92,7 +98,7 @@ void ActivationResponder::Call::SendResult(Any* result) const {
 void ActivationResponder::Call::SendFault(MethodFault* fault) const {
    Lumarin::Ref<Any> filtered;
    try {
-      server->FilterResponse(activation, fault, filtered);
+      filtered = Filter(fault);
    } catch (...) {
       filtered = GetFaultOfException(activation);  // the caller gets that failure instead, past the filters
    }

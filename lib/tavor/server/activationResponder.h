@@ -14,6 +14,7 @@ namespace Tavor {
 // the way out is answered or logged here, and doesn't reach who answers.
 class ActivationResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
 public:
+   // The server is null when it has no filters: then calls need not meet at its count.
    ActivationResponder(AdapterServer* server, Activation* activation);
    ~ActivationResponder() override;
 
@@ -22,6 +23,7 @@ public:
 
 private:
    struct Call {
+      Lumarin::Ref<Any> Filter(Any* outcome) const;
       void SendResult(Any* result) const;
       void SendFault(MethodFault* fault) const;
 

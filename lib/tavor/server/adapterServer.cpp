@@ -77,7 +77,8 @@ void AdapterServerImpl::Invoke_Task(Activation* activation) {
 // Whatever happens in here, the caller gets an answer.
 bool AdapterServerImpl::InvokeHere(Activation* activation) {
    const OperationIdScope operation(MakeOperationId(activation->_requestContext));
-   const Lumarin::Ref<ActivationResponder> responder(new ActivationResponder(this, activation));
+   const Lumarin::Ref<ActivationResponder> responder(
+      new ActivationResponder(_filters.empty() ? nullptr : this, activation));
    activation->_response = responder;
    bool isAdmitted = false;
    try {

@@ -35,7 +35,8 @@ public:
                             Lumarin::Soap::SoapRequest*, EnvelopeHandlerImpl*&, std::string&>
       VersionSelector;
 
-   // The logger is borrowed from who makes the dispatcher, and whom the selector keeps alive.
+   // The logger, the selector and what it finds are borrowed from the handler of the request, which the SOAP
+   // service keeps alive while a read is under way.
    RequestDispatcher(Lumarin::Soap::SoapRequest* request, Lumarin::Soap::Reply* reply,
                      Lumarin::Session* session, Lumarin::Service::Logger* logger,
                      const RequestLimits& limits);

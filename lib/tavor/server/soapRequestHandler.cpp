@@ -92,7 +92,7 @@ void TavorSoapRequestHandler::HandleRequest(Lumarin::Soap::SoapRequest* request,
                                             Lumarin::Session* session) {
    Lumarin::Ref<RequestDispatcher> dispatcher(
       new RequestDispatcher(request, reply, session, _logger, _limits));
-   dispatcher->Start(Lumarin::MakeFunctor(this, &TavorSoapRequestHandler::SelectVersion));
+   dispatcher->Start([this](auto&&... arguments) { return SelectVersion(arguments...); });
 }
 
 bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>& explicitVersionUri,

@@ -45,7 +45,7 @@ long long GetCgiLength() {
 // request.
 class ConsoleRequest : public virtual SoapRequest, public ObjectImpl {
 public:
-   explicit ConsoleRequest(long long length) : _remaining(length) {}
+   ConsoleRequest(SoapRequestHandler* handler, long long length) : _handler(handler), _remaining(length) {}
 
    bool GetSoapAction(std::string& out) override { return GetVariable("HTTP_SOAPACTION", out); }
    bool GetUserAgent(std::string& out) override { return GetVariable("HTTP_USER_AGENT", out); }
@@ -82,6 +82,7 @@ private:
       return count > 0 ? count : -1;
    }
 
+   const Ref<SoapRequestHandler> _handler;  // lives while reads are under way
    long long _remaining;  // used by one read at a time
 };
 
@@ -132,7 +133,7 @@ void ConsoleSoapSvc::Start() {
    const long long length = _hasLength ? GetCgiLength() : UNLIMITED;
    if (length < 0)
       return reply->SendFault(0, "CONTENT_LENGTH is no length", std::string(), nullptr);
-   Ref<SoapRequest> request(new ConsoleRequest(length));
+   Ref<SoapRequest> request(new ConsoleRequest(_handler, length));
    Ref<Session> session(new ConsoleSession);
    std::future<void> written = reply->GetWritten();
    QueuePoolWork([logger = _logger, handler = _handler, request = std::move(request),

@@ -59,8 +59,9 @@ public:
    void Serve(SoapRequestHandler* handler, Reply* reply, Session* session);
 
 private:
-   // Completes the read that was started, and those that its completion starts.
-   void ServeReads();
+   // Completes the read that was started, and those that its completion starts. The caller holds the handler,
+   // if any: all requests would wait for its count.
+   void ServeReads(SoapRequestHandler* handler);
 
    struct Read {
       char* buffer = nullptr;
@@ -84,16 +85,16 @@ void HttpSoapRequest::ReadBody(char* buffer, int size, const ReadDone& done) {
    _read = {buffer, size, done};
    if (!_serving) {
       _serving = true;
-      QueuePoolWork(MakeFunctor(this, &HttpSoapRequest::ServeReads));
+      QueuePoolWork(MakeFunctor(this, &HttpSoapRequest::ServeReads, nullptr));
    }
 }
 
 void HttpSoapRequest::Serve(SoapRequestHandler* handler, Reply* reply, Session* session) {
    CallHandler(_logger, _request->GetUri(), [&] { handler->HandleRequest(this, reply, session); });
-   ServeReads();
+   ServeReads(handler);
 }
 
-void HttpSoapRequest::ServeReads() {
+void HttpSoapRequest::ServeReads(SoapRequestHandler* handler) {
    while (true) {
       Read read;
       {
@@ -113,7 +114,8 @@ void HttpSoapRequest::ServeReads() {
          error.reset(failure.Clone());
       }
       if (count == 0 && !error)
-         return _request->WhenReadable(MakeFunctor(this, &HttpSoapRequest::ServeReads));
+         return _request->WhenReadable(
+            MakeFunctor(this, &HttpSoapRequest::ServeReads, Ref<SoapRequestHandler>(handler)));
       if (count > 0 && !IsBodyRead())
          _request->AddHeldBytes(EstimateHeldBytes(std::string_view(read.buffer, count)));
       {

@@ -60,7 +60,7 @@ public:
    // Reads at most `size` bytes of the body into the buffer, one read at a time, and returns at once. `done`
    // is called once, on a pool thread, after the handler or the previous `done` that started the read has
    // returned: it gets the number of bytes, -1 at the end, or else an exception. The request lives until
-   // then.
+   // then; so does the handler, if it or such a `done` has started the read.
    virtual void ReadBody(char* buffer, int size, const ReadDone& done) = 0;
 
    // Within `done`: whether it is known that these bytes were the last, so that no further read is needed.
