@@ -94,12 +94,12 @@ bool RequestParser::FinishBody(Input& input) {
    return is_done();
 }
 
-bool RequestParser::GetHeader(const std::string& name, std::string& out) const {
+bool RequestParser::GetHeader(std::string_view name, std::string& out) const {
    bool found = false;
    std::string joined;
    for (const Header& header : _headers) {
       const char* const text = &_headerText[header.begin];
-      if (!beast::iequals(Text(text, header.nameLength), name))
+      if (header.nameLength != name.size() || !beast::iequals(Text(text, header.nameLength), name))
          continue;
       if (found)
          joined += ',';

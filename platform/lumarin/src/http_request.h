@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -47,7 +48,7 @@ public:
    bool TakeContinue() { return std::exchange(_awaitsContinue, false); }
 
    // All values of the name, whatever its letter case, joined by ",".
-   bool GetHeader(const std::string& name, std::string& out) const;
+   bool GetHeader(std::string_view name, std::string& out) const;
    // Name and password of basic authentication.
    bool GetCredentials(std::string& user, std::string& password) const;
 

@@ -37,9 +37,10 @@ struct Spare : Lumarin::ObjectImpl {
 XML_Parser& GetSpareParser() {
    static const int key = Lumarin::System::ReserveTlsKey();
    Lumarin::System::Thread* thread = Lumarin::System::GetThisThread();
-   if (thread->GetTls(key) == nullptr)
-      thread->SetTls(key, new Spare);
-   return KnownNarrow<Spare>(thread->GetTls(key))->parser;
+   Spare* spare = KnownNarrow<Spare>(thread->GetTls(key));
+   if (spare == nullptr)
+      thread->SetTls(key, spare = new Spare);
+   return spare->parser;
 }
 
 XML_Parser TakeParser() {
