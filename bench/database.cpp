@@ -2,15 +2,13 @@
 // another process against a plain HTTP server, and what large arguments, large transactions, waits and
 // connections cost.
 
-#include <sys/prctl.h>
-
-#include <csignal>
 #include <ctime>
 #include <future>
 #include <list>
 
 #include <tavor/localMoAdapter.h>
 
+#include "child.h"
 #include "compare.h"
 #include "database/switch.h"
 #include "heapCount.h"
@@ -24,39 +22,6 @@ namespace {
 
 const std::string TEXT = "a short text";
 const int IDLE_CONNECTIONS = 200;
-
-// A process that does its work when it is told to, and then stays until this one ends. To be made before
-// there are threads.
-class Child {
-public:
-   explicit Child(const std::function<std::shared_ptr<void>()>& work) {
-      if (socketpair(AF_UNIX, SOCK_STREAM, 0, _ends) != 0)
-         Fail("no socket pair");
-      if (fork() != 0) {
-         close(_ends[1]);
-         return;
-      }
-      prctl(PR_SET_PDEATHSIG, SIGKILL);
-      Await(_ends[1]);
-      const std::shared_ptr<void> kept = work();
-      Tell(_ends[1]);
-      for (;;)
-         pause();
-   }
-   void Run() {
-      Tell(_ends[0]);
-      Await(_ends[0]);
-   }
-
-private:
-   static void Tell(int end) { send(end, "", 1, MSG_NOSIGNAL); }
-   static void Await(int end) {
-      if (char byte; recv(end, &byte, 1, 0) != 1)
-         Fail("the other process has gone");
-   }
-
-   int _ends[2];
-};
 
 double MeasureEchoes(Rack::SwitchStub* stub, int callers, const std::string& text = TEXT, int calls = 1920) {
    return MeasureRate(callers, calls, [&](int) {

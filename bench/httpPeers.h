@@ -16,7 +16,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -108,8 +107,6 @@ public:
    HttpClient(const HttpClient&) = delete;
    ~HttpClient() { close(_socket); }
 
-   void ForgetCookie() { _cookie.clear(); }
-
    // Gives the body of the answer.
    std::string Ask() { return Ask(_body); }
    std::string Ask(const std::string& body) {
@@ -153,33 +150,9 @@ private:
    std::string _cookie;
 };
 
-// What the process or the calling thread has used so far.
-struct Usage {
-   explicit Usage(int who) {
-      rusage used;
-      getrusage(who, &used);
-      microseconds =
-         (used.ru_utime.tv_sec + used.ru_stime.tv_sec) * 1e6 + used.ru_utime.tv_usec + used.ru_stime.tv_usec;
-      switches = used.ru_nvcsw + used.ru_nivcsw;
-   }
-
-   double microseconds;  // of processor time
-   double switches;      // of context
-};
-
-// How a server did. The costs are its own, for one answer: those of the process less those of the clients.
-struct Answering {
-   double rate;  // answers a second
-   double microseconds;
-   double switches;
-};
-
-// That many clients, each of which asks again as soon as it has its answer.
-inline Answering MeasureAnswering(int port, int clients, const std::string& body, const std::string& expected,
-                                  bool keepsCookie = true) {
-   std::mutex mutex;  // guards the two that follow
-   long long answers = 0;
-   Usage notTheServers(RUSAGE_SELF);
+// Answers a second for that many clients, each of which asks again as soon as it has its answer.
+inline double MeasureAnswers(int port, int clients, const std::string& body, const std::string& expected) {
+   std::atomic<long long> answers(0);
    std::atomic<bool> isOver(false);
    std::vector<std::thread> threads;
    const auto start = std::chrono::steady_clock::now();
@@ -187,31 +160,17 @@ inline Answering MeasureAnswering(int port, int clients, const std::string& body
       threads.emplace_back([&] {
          HttpClient client(port, body);
          long long count = 0;
-         for (; !isOver || count == 0; ++count) {
+         for (; !isOver || count == 0; ++count)
             if (client.Ask() != expected)
                Fail("a wrong answer");
-            if (!keepsCookie)
-               client.ForgetCookie();
-         }
-         const Usage own(RUSAGE_THREAD);
-         const std::lock_guard<std::mutex> lock(mutex);
          answers += count;
-         notTheServers.microseconds += own.microseconds;
-         notTheServers.switches += own.switches;
       });
    }
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
    isOver = true;
    for (std::thread& thread : threads)
       thread.join();
-   const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-   const Usage all(RUSAGE_SELF);
-   return {answers / seconds, (all.microseconds - notTheServers.microseconds) / answers,
-           (all.switches - notTheServers.switches) / answers};
-}
-
-inline double MeasureAnswers(int port, int clients, const std::string& body, const std::string& expected) {
-   return MeasureAnswering(port, clients, body, expected).rate;
+   return answers / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 // The floor for clients: Beast alone, with one connection and a request that is made once.
@@ -226,10 +185,11 @@ public:
       _buffer.reserve(4096);
    }
 
-   void Ask() {
+   const http::response<http::string_body>& Ask() {
       http::write(_socket, _request);
       _response = {};
       http::read(_socket, _buffer, _response);
+      return _response;
    }
 
    // Asks again and again while the context runs, as long as there are calls left.

@@ -36,6 +36,7 @@ public:
       _room = size;
       _done = done;
    }
+   bool IsBodyRead() override { return _size == 0 && _pieceSize % 16 == 1; }  // every other one knows
 
    // Completes one read after the other, as long as anybody wants more.
    void Deliver() {

@@ -109,5 +109,30 @@ TEST(ErrorTrail, BeginsWithWhatIsWrong) {
       EXPECT_EQ(GetError(field, text).substr(0, std::string(error).size()), error) << text;
 }
 
+// The parser keeps the first few declarations in another way than the rest.
+TEST(ErrorTrail, PrefixesHoldWithinTheirElementHoweverManyThereAre) {
+   const std::string xsi = "'http://www.w3.org/2001/XMLSchema-instance'";
+   const struct {
+      std::string content;
+      const char* error;
+   } cases[] = {
+      {"<a xmlns:i=" + xsi + "><b xmlns:i='urn:other'><c xmlns:i=" + xsi +
+          "/><d i:nil='0'/></b><e i:nil='0'/></a>",
+       "\nAttribute i:nil not allowed on element e,"},
+      {"<a xmlns:p='urn:p'><b xmlns:p='urn:q'><p:c/></b><p:d/></a><p:e/>",
+       "Element tag p:e uses an undefined namespace prefix p"},
+      {"<a xmlns=" + xsi + "><b xmlns=''><c nil='0'/></b><d nil='0'/></a>",
+       "\nAttribute nil not allowed on element d,"},
+   };
+   std::string others;
+   for (int count = 0; count < 12; count++) {
+      for (const auto& [content, error] : cases) {
+         const std::string text = "<r" + others + ">" + content + "</r>";
+         EXPECT_EQ(GetError("beds", text).substr(0, std::string(error).size()), error) << text;
+      }
+      others += " xmlns:n" + std::to_string(count) + "='urn:n'";
+   }
+}
+
 }  // namespace
 }  // namespace Garden

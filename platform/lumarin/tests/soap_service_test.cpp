@@ -221,6 +221,46 @@ TEST_F(SoapServiceTest, ReadsSlowBodiesWithoutWaiting) {
    EXPECT_EQ("\"urn:a\" none", _handler->GetHeaders());
 }
 
+// Notes each piece of a body, with a "!" when it is known to be the last. Like the dispatcher of calls, its
+// reads only borrow it.
+class PieceHandler : public virtual SoapRequestHandler, public ObjectImpl {
+public:
+   PieceHandler(Event& hasPiece, Event& isGone) : _hasPiece(hasPiece), _isGone(isGone) {}
+   ~PieceHandler() override { _isGone.Report(); }
+
+   void HandleRequest(SoapRequest* request, Reply* reply, Session*) override { Read(request, reply); }
+
+private:
+   void Read(SoapRequest* request, const Ref<Reply>& reply) {
+      request->ReadBody(_buffer, sizeof _buffer, [this, reply](SoapRequest* request, Exception*, int count) {
+         if (count <= 0)
+            return reply->EndReply();
+         Http::WriteText(reply, std::string(_buffer, count) + (request->IsBodyRead() ? "!" : ","));
+         _hasPiece.Report();
+         Read(request, reply);
+      });
+   }
+
+   Event& _hasPiece;
+   Event& _isGone;
+   char _buffer[4];
+};
+
+TEST_F(SoapServiceTest, AReadKeepsItsHandlerAndKnowsTheLastPiece) {
+   Event hasPiece, isGone;
+   CreateSoapSvcOnHttp(Service::GetDefaultLogger(), _service, _soap);
+   _soap->SetHandler(new PieceHandler(hasPiece, isGone));
+   _soap->Start();
+   RawClient client(GetPort());
+   client.Send("POST / HTTP/1.1\r\nContent-Length: 8\r\n\r\nab");
+   ASSERT_TRUE(hasPiece.Wait());
+   _soap->Stop();
+   ASSERT_TRUE(isGone.StaysAway());
+   client.Send("cdefgh");
+   EXPECT_EQ(BEFORE_CONTENT + "ab,cdef,gh!" + AFTER_CONTENT, client.Receive().body);
+   EXPECT_TRUE(isGone.Wait());
+}
+
 TEST_F(SoapServiceTest, TellsOfBodiesThatEndTooEarly) {
    Serve("/", Echo);
    RawClient client(GetPort());

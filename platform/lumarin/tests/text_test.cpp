@@ -1,5 +1,9 @@
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <cmath>
 #include <limits>
+#include <set>
 
 #include <gmock/gmock.h>
 
@@ -186,7 +190,28 @@ TEST(StringUtil, MakesUuids) {
    const std::string uuid = StringUtil::GenerateUuid();
    EXPECT_THAT(uuid,
                testing::MatchesRegex("[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}"));
-   EXPECT_NE(uuid, StringUtil::GenerateUuid());
+   std::set<std::string> all = {uuid};
+   for (int i = 0; i < 100; i++)
+      EXPECT_TRUE(all.insert(StringUtil::GenerateUuid()).second);
+}
+
+// Cookies are made the same way, from random bytes that were fetched ahead.
+TEST(StringUtil, AChildProcessMakesUuidsOfItsOwn) {
+   for (int round = 0; round < 2; round++) {  // in one of them such bytes are left
+      StringUtil::GenerateUuid();
+      int ends[2];
+      ASSERT_EQ(0, pipe(ends));
+      const pid_t child = fork();
+      const std::string own = StringUtil::GenerateUuid();
+      if (child == 0)
+         _exit(write(ends[1], own.data(), own.size()) < 0);
+      close(ends[1]);
+      std::string childs(own.size(), ' ');
+      EXPECT_EQ(static_cast<ssize_t>(own.size()), read(ends[0], childs.data(), childs.size()));
+      EXPECT_NE(own, childs);
+      close(ends[0]);
+      waitpid(child, nullptr, 0);
+   }
 }
 
 TEST(StringUtil, KnowsOnlyAsciiLetters) {
