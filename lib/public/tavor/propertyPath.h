@@ -6,7 +6,8 @@
 // a backslash makes the next character part of the key. Text that breaks this raises the InvalidProperty
 // fault.
 //
-// Paths have an order of their own, in which a path comes right before everything below it.
+// Paths have an order of their own, in which a path comes before everything below it. Only names that go on
+// with a digit stand between: `a`, `a.b`, `a2`, `a[1]`, `ab`.
 
 #include <string>
 

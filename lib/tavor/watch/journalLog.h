@@ -1,9 +1,6 @@
 #pragma once
 
-#include <string>
 #include <type_traits>
-#include <utility>
-#include <vector>
 
 #include <lumarin/log.h>
 
@@ -18,17 +15,9 @@ class JournalLog {
 public:
    typedef Lumarin::Service::Logger Logger;
 
-   JournalLog() = default;
-   JournalLog(const JournalLog&) = delete;
-   ~JournalLog() {
-      for (const auto& [level, text] : _lines)
-         Lumarin::Service::LogInternal(_logger, level, "%1", text);
-   }
-
    template<class... Args>
    void Add(Logger::LogLevel level, const char* format, const Args&... args) {
-      if (_logger->IsEnabled(level))
-         _lines.emplace_back(level, Lumarin::MessageFormatter::ASPrint(format, Printable(args)...));
+      LUMARIN_LOG(_logger, level, format, Printable(args)...);
    }
    template<class... Args>
    void Trace(const char* format, const Args&... args) {
@@ -47,7 +36,7 @@ private:
 
    Logger* const _logger = GetPropertyJournalLogger();
    const bool _isTracing = _logger->IsEnabled(Logger::Trace);
-   std::vector<std::pair<Logger::LogLevel, std::string>> _lines;
+   Lumarin::Service::HeldLog _held;
 };
 
 }  // namespace Tavor

@@ -96,13 +96,13 @@ MethodFault* GetKeptFault(const PropValue& kept) {
    return fault;
 }
 
-std::string DescribeCurrentException() {
+std::string DescribeCurrentException(const char* unknown) {
    try {
       throw;
    } catch (const std::exception& e) {
       return e.what();
    } catch (...) {
-      return "unknown exception";
+      return unknown;
    }
 }
 

@@ -65,7 +65,7 @@ private:
 MethodFault* GetKeptFault(const PropValue& kept);
 
 // The text of the exception being handled, whatever it is.
-std::string DescribeCurrentException();
+std::string DescribeCurrentException(const char* unknown = "unknown exception");
 
 // Logs the exception being handled, and gives the fault that a client sees in the property's place.
 Lumarin::Ref<MethodFault> ReportReadFailure(ManagedProperty* property);

@@ -2,6 +2,8 @@
 
 #include <lumarin/date_time.h>
 
+#include "tavor/watch/propertyReader.h"
+
 namespace Tavor {
 namespace PropertyCollectorInt {
 namespace {
@@ -25,13 +27,7 @@ Logger* GetPropCollectorLogger() {
 }
 
 std::string GetExceptionText() {
-   try {
-      throw;
-   } catch (const std::exception& e) {
-      return e.what();
-   } catch (...) {
-      return "unknown internal error";
-   }
+   return DescribeCurrentException("unknown internal error");
 }
 
 Meters::~Meters() {
