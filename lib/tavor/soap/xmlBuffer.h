@@ -35,8 +35,10 @@ public:
    template<class... Pieces>
    void Append(const Pieces&... pieces) {
       const std::size_t size = (std::string_view(pieces).size() + ...);
-      if (size > CAPACITY - _size)
-         return (void)(Overflow(pieces), ...);
+      if (size > CAPACITY - _size) {
+         (Overflow(pieces), ...);
+         return;
+      }
       char* end = _bytes + _size;
       _size += size;
       ((end = Copy(pieces, end)), ...);
