@@ -67,7 +67,7 @@ private:
    SoapParse::ParsedRequest _parsed;
    SoapParse::RequestContextHandler _contextHandler;
    std::optional<SoapParse::SAXLiteParser> _parser;  // gone when the request is parsed
-   char* _nextBuffer = nullptr;                        // the parser's
+   char* _nextBuffer = nullptr;                      // the parser's
    long long _bytesRead = 0;
    std::string _error;
 };

@@ -119,8 +119,8 @@ bool TavorSoapRequestHandler::SelectVersion(const Lumarin::Optional<std::string>
 }
 
 bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplicit,
-                                          const std::string& bodyNamespace,
-                                          EnvelopeHandlerImpl*& handler, std::string& error) {
+                                          const std::string& bodyNamespace, EnvelopeHandlerImpl*& handler,
+                                          std::string& error) {
    LUMARIN_LOG(_logger, Logger::Trace, "Received version URI \"%1\"", Excerpt(uri));
    const char* refusal = nullptr;
    auto found = _handlersByVersionUri.find(uri);

@@ -83,7 +83,7 @@ private:
    }
 
    const Ref<SoapRequestHandler> _handler;  // lives while reads are under way
-   long long _remaining;  // used by one read at a time
+   long long _remaining;                    // used by one read at a time
 };
 
 // Standard output as the way back: a header as the web server or the calling command reads it, then the

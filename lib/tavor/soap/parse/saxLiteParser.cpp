@@ -27,8 +27,8 @@ const char* GetDeclaredPrefix(const char* attribute) {
 }
 
 // Making a parser and its buffers takes longer than reading a small document. So one that has read such a
-// document, and has not grown, waits for the thread's next. Threads that shared parsers would share the memory
-// that these allocate, and slow each other down.
+// document, and has not grown, waits for the thread's next. Threads that shared parsers would share the
+// memory that these allocate, and slow each other down.
 struct Spare : Lumarin::ObjectImpl {
    ~Spare() override { XML_ParserFree(parser); }
    XML_Parser parser = nullptr;
@@ -313,8 +313,7 @@ bool SAXLiteParser::SetAttributes(ContextHandler* handler, bool areOfChild) {
          continue;
       bool isGood = Guard("setting attribute ", name.written, "", [&, &name = name, &value = value] {
          return areOfChild
-                   ? handler->SetChildAttribute(name.written, name.ns.uri, name.local, value,
-                                                *_errorMessage)
+                   ? handler->SetChildAttribute(name.written, name.ns.uri, name.local, value, *_errorMessage)
                    : handler->SetAttribute(name.written, name.ns.uri, name.local, value, *_errorMessage);
       });
       if (!isGood)

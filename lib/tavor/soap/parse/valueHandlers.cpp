@@ -93,8 +93,7 @@ private:
 class EnumContextHandler : public TextContextHandler {
 public:
    EnumContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields)
-      : TextContextHandler(version, type, isArray, missingFields),
-        _enumType(KnownNarrow<EnumType>(type)) {}
+      : TextContextHandler(version, type, isArray, missingFields), _enumType(KnownNarrow<EnumType>(type)) {}
 
    bool EndContext(std::string& error) override {
       try {
