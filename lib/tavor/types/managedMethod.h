@@ -17,16 +17,13 @@ namespace Tavor {
 // A method of a managed type, or the getter of one of its properties. The type numbers them, and its dispatch
 // function runs them by that index.
 //
-// Like their type, methods and their parameters are not counted: all calls would wait for these counts.
-class ManagedMethodImpl : public virtual ManagedMethod, public Lumarin::ObjectImpl {
+// Like their type, methods and their parameters are not counted.
+class ManagedMethodImpl : public virtual ManagedMethod, public Lumarin::Uncounted<> {
 public:
    ManagedMethodImpl(ManagedObjectType* moType, const ManagedTypeInfo* owner, const MethodTypeInfo* info,
                      int index);
    ManagedMethodImpl(ManagedProperty* property, const ManagedTypeInfo* owner, const PropertyTypeInfo* info,
                      int index);
-
-   void IncRef() const override {}
-   void DecRef() const override {}
 
    ManagedObjectType* GetMoType() override { return _moType; }
    const std::string& GetName() override { return _name; }
@@ -46,12 +43,7 @@ public:
    void Dispatch(ManagedObject* object, Lumarin::RefVector<Any>& args, Lumarin::Ref<Any>& result) override;
 
 private:
-   class Parameter : public DataFieldImpl {
-   public:
-      using DataFieldImpl::DataFieldImpl;
-      void IncRef() const override {}
-      void DecRef() const override {}
-   };
+   typedef Lumarin::Uncounted<DataFieldImpl> Parameter;
 
    ManagedObjectType* const _moType;
    ManagedProperty* const _property;  // holds this getter; null for a declared method

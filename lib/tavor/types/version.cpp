@@ -36,13 +36,9 @@ struct VersionAttributes {
 
 class InternalVersionImpl;
 
-class VersionImpl : public virtual Version, public Lumarin::ObjectImpl {
+class VersionImpl : public virtual Version, public Lumarin::Uncounted<> {
 public:
    explicit VersionImpl(const VersionAttributes& info);
-
-   // It lives as long as the process, and all calls would wait for its count.
-   void IncRef() const override {}
-   void DecRef() const override {}
 
    std::string ToString() const override { return _info.name; }
    const std::string& GetName() override { return _info.name; }
@@ -78,16 +74,12 @@ private:
 };
 
 // What callers see that reach a version through an internal namespace.
-class InternalVersionImpl : public virtual Version, public Lumarin::ObjectImpl {
+class InternalVersionImpl : public virtual Version, public Lumarin::Uncounted<> {
 public:
    InternalVersionImpl(VersionImpl* publicTwin, const VersionAttributes& info)
       : _public(publicTwin),
         _wsdlNamespace(info.wsdlNamespace.empty() ? "" : sInternalPrefix + info.wsdlNamespace),
         _serviceNamespace(sInternalPrefix + info.serviceNamespace) {}
-
-   // A part of its twin, and counted as little.
-   void IncRef() const override {}
-   void DecRef() const override {}
 
    std::string ToString() const override { return _public->ToString(); }
    const std::string& GetName() override { return _public->GetName(); }

@@ -81,13 +81,10 @@ void Logger::SetLevelMask(unsigned mask) {
 }
 
 Logger* GetDefaultLogger() {
-   // It lives as long as the process, and all calls would wait for its count.
    struct Root : Logger {
       Root() : Logger("", nullptr) { SetLevelMask(Dump | Error | Warning | Info); }
-      void IncRef() const override {}
-      void DecRef() const override {}
    };
-   static Logger* const logger = new Root;
+   static Logger* const logger = new Uncounted<Root>;
    return logger;
 }
 

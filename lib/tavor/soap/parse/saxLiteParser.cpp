@@ -34,18 +34,23 @@ struct Spare : Lumarin::ObjectImpl {
    XML_Parser parser = nullptr;
 };
 
-XML_Parser& GetSpareParser() {
+int GetSpareKey() {
    static const int key = Lumarin::System::ReserveTlsKey();
-   Lumarin::System::Thread* thread = Lumarin::System::GetThisThread();
-   Spare* spare = KnownNarrow<Spare>(thread->GetTls(key));
-   if (spare == nullptr)
-      thread->SetTls(key, spare = new Spare);
-   return spare->parser;
+   return key;
+}
+
+// Null when the thread has never taken a parser.
+Spare* FindSpare() {
+   return KnownNarrow<Spare>(Lumarin::System::GetThisThread()->GetTls(GetSpareKey()));
 }
 
 XML_Parser TakeParser() {
-   XML_Parser spare = std::exchange(GetSpareParser(), nullptr);
-   return spare != nullptr ? spare : XML_ParserCreate_MM(nullptr, nullptr, nullptr);
+   Spare* spare = FindSpare();
+   if (spare == nullptr)
+      Lumarin::System::GetThisThread()->SetTls(GetSpareKey(), new Spare);
+   else if (spare->parser != nullptr)
+      return std::exchange(spare->parser, nullptr);
+   return XML_ParserCreate_MM(nullptr, nullptr, nullptr);
 }
 
 }  // namespace
@@ -81,8 +86,9 @@ SAXLiteParser::SAXLiteParser(int bufferSize, int maxDepth, int maxElementCount)
 }
 
 SAXLiteParser::~SAXLiteParser() {
-   const bool isSpare = _isComplete && _byteCount <= _bufferSize && XML_ParserReset(_parser, nullptr);
-   XML_ParserFree(isSpare ? std::exchange(GetSpareParser(), _parser) : _parser);
+   Spare* spare = _isComplete && _byteCount <= _bufferSize ? FindSpare() : nullptr;
+   const bool isKept = spare != nullptr && XML_ParserReset(_parser, nullptr);
+   XML_ParserFree(isKept ? std::exchange(spare->parser, _parser) : _parser);
 }
 
 void SAXLiteParser::Reset() {

@@ -77,6 +77,17 @@ private:
    mutable std::atomic<int> _refCount;
 };
 
+// For what lives for ever, or as long as its one owner. References to it keep nothing alive, and threads that
+// take them don't wait for each other at a count.
+template<class Base = ObjectImpl>
+class Uncounted : public Base {
+public:
+   using Base::Base;
+   void IncRef() const override {}
+   void DecRef() const override {}
+   int GetRefCount() const override { return 1; }
+};
+
 template<class T>
 class AtomicRef;
 
