@@ -1,7 +1,3 @@
-// One of the parser's assertions fails when the last chunk is the only one and comes in pieces. What it does
-// then is right.
-#define BOOST_DISABLE_ASSERTS
-
 #include "http_client_parser.h"
 
 #include <boost/beast/http/basic_parser.hpp>
