@@ -39,7 +39,9 @@ public:
    // Uses what is required without a look, as hosts do.
    void Connect(Tavor::MoRef* peer, Tavor::DataArray<Rack::Port>* ports, Tavor::Array<Rack::Speed>* speeds,
                 Ref<Tavor::Array<Rack::Speed>>& result) override {
-      ports->GetAt(0)->SetLabel(peer->GetId() + std::to_string(speeds->GetLength()));
+      const std::string label = peer->GetId() + std::to_string(speeds->GetLength());
+      if (Rack::Port* port = ports->GetAt(0))  // an item is never required
+         port->SetLabel(label);
       result = speeds;
    }
 
