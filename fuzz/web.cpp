@@ -2,8 +2,7 @@
 // markup that came with the input.
 //
 // An input is a line "G ADDRESS" or "P ADDRESS", a line that every header gets as its value, and the body.
-// Forms have the right nonce. Run it with -detect_leaks=0: a form may post links that go round in a circle,
-// and nobody takes those apart here.
+// Forms have the right nonce.
 
 #include <cstdint>
 #include <future>
@@ -103,6 +102,11 @@ void CheckMarkup(const std::string& page, bool isHtml) {
 }
 
 }  // namespace
+
+// A form may post links that go round in a circle, and nobody takes those apart here.
+extern "C" const char* __lsan_default_suppressions() {
+   return "leak:ParseArgument";
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
    static const Ref<Lumarin::Session> session(new OneSession());
