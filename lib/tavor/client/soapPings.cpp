@@ -124,7 +124,7 @@ void SoapStubAdapterImpl::StartPingRequest() {
       GetThreadPool()->PostCompletion(
          new Lumarin::Exception(e.what()), 0,
          [self = Ref<SoapStubAdapterImpl>(this), item = _state._pingRequest](Lumarin::Exception* error, int) {
-            self->PingRequestComplete(error, nullptr, item);
+            self->PingRequestError(error, item);
          });
    }
 }
