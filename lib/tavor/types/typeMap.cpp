@@ -23,7 +23,7 @@ namespace {
 // Built-in types are made while the map is, and want to know it then: so it is no member.
 std::atomic<bool> sStaticTypesFinalized(false);
 
-class TypeMapImpl : public virtual TypeMap {
+class TypeMapImpl : public virtual TypeMap, public Lumarin::Uncounted<> {
 public:
    TypeMapImpl() {
 #define TAVOR_ADD_BUILTIN_TYPE(T, record) AddType(Tavor::GetType<T>());
@@ -31,12 +31,6 @@ public:
 #undef TAVOR_ADD_BUILTIN_TYPE
    }
 
-   // The map lives for ever.
-   void IncRef() const override {}
-   void DecRef() const override {}
-   int GetRefCount() const override {
-      return 1;
-   }
    std::string ToString() const override {
       return "TypeMapImpl";
    }
