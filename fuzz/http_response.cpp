@@ -8,7 +8,7 @@
 
 #include <lumarin/http_client.h>
 
-#include "../platform/lumarin/src/http_client_parser.h"
+#include "../platform/lumarin/src/http/client/parser.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include "pool_work.h"
+#include "threads/pool_work.h"
 
 namespace Lumarin {
 namespace Dorn {

@@ -5,7 +5,7 @@
 #include <dorn/dorn_context.h>
 
 #include "channel.h"
-#include "pool_work.h"
+#include "threads/pool_work.h"
 
 namespace Lumarin {
 namespace Dorn {

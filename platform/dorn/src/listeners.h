@@ -13,7 +13,7 @@
 #include <dorn/dorn.h>
 #include <lumarin/functor.h>
 
-#include "deadline.h"
+#include "base/deadline.h"
 #include "store.h"
 
 namespace Lumarin {

@@ -14,7 +14,7 @@
 #include <lumarin/thread.h>
 
 #include "home_tree.h"
-#include "pool_work.h"
+#include "threads/pool_work.h"
 
 namespace Lumarin {
 namespace Dorn {

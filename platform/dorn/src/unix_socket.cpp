@@ -7,7 +7,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 
-#include "io_context.h"
+#include "threads/io_context.h"
 
 namespace Lumarin {
 namespace Dorn {

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <string>
 
-#include "file_descriptor.h"
+#include "base/file_descriptor.h"
 
 namespace Lumarin {
 namespace Dorn {

@@ -7,7 +7,7 @@
 
 #include <lumarin/date_time.h>
 
-#include "xml_signature.h"
+#include "xml/signature.h"
 
 namespace Quillet {
 

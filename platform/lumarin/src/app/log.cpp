@@ -1,0 +1,136 @@
+#include <lumarin/log.h>
+
+#include <mutex>
+
+#include "base/foreign_call.h"
+#include "base/panic_hooks.h"
+#include "standard_log.h"
+#include "threads/thread_record.h"
+
+namespace Lumarin {
+namespace Service {
+
+namespace {
+
+const unsigned F_OWN_MASK = 1u << 31;  // no level uses this bit
+
+class InstalledSink : public ObjectImpl {
+public:
+   explicit InstalledSink(const LogSink& sink) : call(sink) {}
+   const LogSink call;
+};
+
+struct SinkSlot {
+   std::mutex lock;
+   Ref<InstalledSink> sink;  // guarded by lock; null for standard error
+};
+
+SinkSlot& GetSinkSlot() {
+   static SinkSlot* const slot = new SinkSlot;
+   return *slot;
+}
+
+Ref<InstalledSink> GetSink() {
+   SinkSlot& slot = GetSinkSlot();
+   const std::lock_guard<std::mutex> lock(slot.lock);
+   return slot.sink;
+}
+
+void Write(Logger* logger, Logger::LogLevel level, const std::string& text) {
+   if (const Ref<InstalledSink> sink = GetSink()) {
+      std::string visible;
+      AppendVisible(visible, text, "\n");
+      sink->call(level, logger->GetName(), visible);
+   } else {
+      WriteStandardLog(level, logger->GetName(), GetLogContext("opID"), text);
+   }
+}
+
+thread_local HeldLog* tHeldLog = nullptr;  // the outermost one
+
+// A fatal stop has written its line to standard error already.
+void LogFatalStop(const std::string& line) {
+   if (const Ref<InstalledSink> sink = GetSink())
+      sink->call(Logger::Dump, GetDefaultLogger()->GetName(), line);
+}
+
+}  // namespace
+
+Logger::Logger(const std::string& name, Logger* parent) : _name(name), _parent(parent), _mask(0) {}
+
+bool Logger::IsEnabled(LogLevel level) const {
+   const Logger* decider = this;
+   unsigned mask = _mask.load(std::memory_order_relaxed);
+   while (!(mask & F_OWN_MASK)) {
+      decider = decider->_parent;
+      mask = decider->_mask.load(std::memory_order_relaxed);
+   }
+   return mask & (level | level << 16);
+}
+
+void Logger::CreateChildLogger(const std::string& name, Ref<Logger>& out) {
+   out = new Logger(name, this);
+}
+
+const std::string& Logger::GetName() const {
+   return _name;
+}
+
+void Logger::SetLevelMask(unsigned mask) {
+   _mask.store(mask | F_OWN_MASK, std::memory_order_relaxed);
+}
+
+Logger* GetDefaultLogger() {
+   struct Root : Logger {
+      Root() : Logger("", nullptr) { SetLevelMask(Dump | Error | Warning | Info); }
+   };
+   static Logger* const logger = new Uncounted<Root>;
+   return logger;
+}
+
+void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, MessageFormatter::Arg a,
+                 MessageFormatter::Arg b, MessageFormatter::Arg c, MessageFormatter::Arg d,
+                 MessageFormatter::Arg e, MessageFormatter::Arg f, MessageFormatter::Arg g,
+                 MessageFormatter::Arg h, MessageFormatter::Arg i) {
+   const auto write = [&] {
+      std::string text = MessageFormatter::ASPrint(format, a, b, c, d, e, f, g, h, i);
+      if (tHeldLog)
+         tHeldLog->Keep(logger, level, std::move(text));
+      else
+         Write(logger, level, text);
+   };
+   ContainExceptions(write, [](const char*) {});
+}
+
+HeldLog::HeldLog() {
+   if (!tHeldLog)
+      tHeldLog = this;
+}
+
+HeldLog::~HeldLog() {
+   if (tHeldLog == this)
+      tHeldLog = nullptr;
+   for (const Message& message : _messages)
+      ContainExceptions([&] { Write(message.logger, message.level, message.text); }, [](const char*) {});
+}
+
+std::string GetLogContext(const std::string& key) {
+   const std::map<std::string, std::string>& context = GetThreadRecord().logContext;
+   const auto found = context.find(key);
+   return found == context.end() ? "" : found->second;
+}
+
+std::string SetLogContext(const std::string& key, const std::string& value) {
+   return std::exchange(GetThreadRecord().logContext[key], value);
+}
+
+void SetLogSink(const LogSink& sink) {
+   Ref<InstalledSink> changed(sink.IsSet() ? new InstalledSink(sink) : nullptr);
+   panicLogHook = LogFatalStop;
+   SinkSlot& slot = GetSinkSlot();
+   const std::lock_guard<std::mutex> lock(slot.lock);
+   std::swap(slot.sink, changed);
+}
+
+}  // namespace Service
+}  // namespace Lumarin

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "parser.h"
+#include "pool.h"
+
+namespace Lumarin {
+namespace Http {
+
+// One request of a client, from its text to its outcome.
+//
+// It is moved on by whoever has news: the sender, the request that left its place in the pool, the thread of
+// a look-up, the thread that watches sockets, or a thread that waits for the response and reads it itself.
+// What must stay true:
+//
+// - Every step runs in Advance, under the lock, and none blocks. The first outcome ends the exchange.
+// - Connection and place go back before anybody hears of the outcome, so the next request finds them.
+// - Others' code (the cookie store, `done`, and their destructors) runs only in Report: on a thread that
+// waits,
+//   else on the pool.
+class ClientExchange : public virtual PendingRequestItem, public virtual ConnectionUser, public ObjectImpl {
+public:
+   // The text begins with the request line. `cookies` and `done` may be empty.
+   ClientExchange(Route* route, std::string text, bool willBeAwaited, CookieStore* cookies,
+                  const RequestDone& done);
+   ~ClientExchange() override;
+
+   void Wait(long long timeout, Ref<ClientResponse>& response);
+
+   bool Terminate(const Exception* error) override;
+   std::string ToString() const override;
+
+   Route* GetRoute() const override { return _route; }
+   unsigned long long GetNumber() const override { return _number; }
+   void OnTurn(ClientConnection* kept) override;
+   void OnSocketEvent() override;
+
+private:
+   class Response;
+   enum class Phase { Queued, LookingUp, Connecting, Sending, Receiving, Ended };
+   typedef std::unique_lock<std::mutex> Lock;
+
+   // Runs the step unless the exchange has ended, and ends it if the step throws or completes the response.
+   // Releases the lock. False when it had ended before.
+   template<class F>
+   bool Advance(Lock lock, const F& step);
+
+   void OnAddresses(const TcpConnectionSpec::Addresses& addresses, const std::string& failure);
+   void ReadHere(const Deadline& deadline, Lock& lock);
+   void Report();
+
+   // The steps, with the lock held.
+   void Open();
+   void ConnectToNext(int lastError);
+   void FinishConnecting();
+   void Send();
+   void Receive();
+   void End();
+   [[noreturn]] void Fail(const char* what, const std::string& reason) const;
+
+   const Ref<Route> _route;
+   const unsigned long long _number;
+   const std::string _title;  // method and path
+   const bool _willBeAwaited;
+
+   std::mutex _lock;  // guards all that follows; the outcome never changes once it has ended
+   Phase _phase = Phase::Queued;
+   TcpConnectionSpec::Addresses _addresses;  // those still to try; the first is being tried
+   Ref<ClientConnection> _connection;
+   std::string _text;
+   std::size_t _sent = 0;
+   bool _isSentWhole = false;
+   std::optional<ResponseParser> _parser;  // until the end
+   bool _isAwaited = false;                // by a thread that stays until the end
+   bool _hasReader = false;                // such a thread reads the connection
+   std::condition_variable _ended;
+   std::unique_ptr<Exception> _error;
+   Ref<Response> _response;
+
+   std::mutex _reportLock;  // guards the two that Report takes away
+   Ref<CookieStore> _cookies;
+   RequestDone _done;
+};
+
+}  // namespace Http
+}  // namespace Lumarin

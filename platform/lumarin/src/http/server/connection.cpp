@@ -1,0 +1,612 @@
+#include "connection.h"
+
+#include <condition_variable>
+#include <limits>
+#include <mutex>
+
+#include <lumarin/date_time.h>
+
+#include "client_socket.h"
+#include "commons.h"
+#include "handler_call.h"
+#include "request.h"
+#include "threads/pool_work.h"
+
+namespace Lumarin {
+namespace Http {
+
+namespace http = boost::beast::http;
+
+namespace {
+
+typedef ClientSocket::Transfer Transfer;
+
+const long long NEVER = std::numeric_limits<long long>::max();
+
+// How long a thread that has answered waits for the next request, in microseconds.
+const int KEEP_TIME = 5000;
+
+// What a writer may leave unsent before it has to wait.
+const std::size_t MOST_UNSENT = 1024 * 1024;
+
+// What is asked of the socket at once.
+const std::size_t HEAD_PORTION = 8 * 1024;
+const std::size_t BODY_PORTION = 64 * 1024;
+
+typedef void (RequestHandler::*Operation)(Request*, Response*);
+
+// Null for a method that no handler knows.
+Operation FindOperation(http::verb method) {
+   switch (method) {
+      case http::verb::get: return &RequestHandler::HandleGet;
+      case http::verb::head: return &RequestHandler::HandleHead;
+      case http::verb::post: return &RequestHandler::HandlePost;
+      case http::verb::put: return &RequestHandler::HandlePut;
+      case http::verb::delete_: return &RequestHandler::HandleDelete;
+      default: return nullptr;
+   }
+}
+
+class RequestImpl;
+
+// A request that is ready for its handler.
+struct Call {
+   Ref<RequestHandler> handler;
+   Operation operation;
+   Ref<RequestImpl> request;
+   Ref<ServerResponse> response;
+};
+
+// A pool thread's time with a connection.
+struct Stay {
+   const Call& call;
+   KeeperSeat seat;
+};
+
+thread_local Stay* ownStay = nullptr;
+
+// What must stay true:
+//
+// - While the state is Kept, only the keeper touches the socket and the input, and nobody closes them.
+// - In every other state but Closed, somebody will look at the connection again: its loop, who has the
+//   response, or CheckKeeper.
+// - It stands in the row of idle connections exactly while it is AwaitingRequest or Lingering.
+class ConnectionImpl : public virtual Connection, public ObjectImpl {
+public:
+   ConnectionImpl(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
+                  ConnectionOwner* owner)
+      : _peer(peer),
+        _own(own),
+        _owner(owner),
+        _limits(owner->GetLimits()),
+        _socket(std::move(socket), _limits.probing) {}
+
+   void Start() override;
+   void CheckDeadline(long long now) override;
+   void CheckKeeper() override;
+   bool CloseIfIdleSince(long long time) override;
+   void Retire() override;
+   bool DecideReuse(bool allowed) override;
+   void Hold(Object* object) override;
+   void TakeHeld(RefVector<Object>& out) override;
+   void Send(std::string&& head, std::string&& body) override;
+   void WaitForRoom() override;
+   void SendLast(std::string&& head, std::string&& body) override;
+   void BreakOff(bool endsWithConnection) override;
+
+   // For the request that was made last.
+   int TryRead(RequestImpl* request, char* buffer, int length);
+   int Read(RequestImpl* request, char* buffer, int length);
+   void WhenReadable(RequestImpl* request, const Functor<void>& work);
+   void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) const {
+      peer = _peer;
+      own = _own;
+   }
+
+private:
+   enum class State {
+      AwaitingRequest,
+      Answering,
+      AwaitingKeeper,  // the answer is out, and the thread that gave it is still in the handler
+      Kept,            // that thread waits for the next request
+      Lingering,       // the last answer is out, and what the client still sends is dropped
+      Closed
+   };
+
+   enum class Head { None, Partial, Malformed, TooLarge, UnknownMethod, Whole };
+
+   // On a pool thread. These take the lock.
+   void Serve(Call& call);
+   bool TakeNextCall(const Stay& stay, Call& call);
+
+   // All of these expect the lock held.
+   Head ParseHead();
+   void AwaitRequest(Head head);
+   void Dispatch(Head head);
+   void QueueCall();
+   void BeginCall(Call& call);
+   void BeginAnswer();
+   void Refuse(const char* status);
+   void SendNoLock(std::string&& head, std::string&& body = std::string());
+   int TryReadNoLock(RequestImpl* request, char* buffer, int length);
+   bool ClaimMemory();
+   void AwaitBody();
+   void WakeReader();
+   void Flush();
+   void Proceed();
+   void EndRequest();
+   void Linger();
+   void Close();
+   void DropInput();
+   void WaitForInput(long long patience);
+   void ListenForInput();
+   void Receive(std::size_t wanted);
+
+   // The socket is ready. These take the lock.
+   void OnInput();
+   void OnOutput();
+
+   const Ref<System::BindingInfo> _peer, _own;
+   const Ref<ConnectionOwner> _owner;
+   const Limits& _limits;  // the owner's
+
+   std::mutex _mutex;  // guards all that follows
+   std::condition_variable _changed;
+   ClientSocket _socket;
+   State _state = State::AwaitingRequest;
+   bool _retired = false;
+   IdlePlace _idlePlace{this};
+   long long _nextProbe = 0;
+
+   long long _quickUntil = 0;      // a request until then shows a client that asks again at once
+   bool _isQuick = false;          // the last request did
+   const Stay* _keeper = nullptr;  // while AwaitingKeeper
+   bool _keeperIsDue = false;      // it was awaited at the last check already
+
+   RequestParser::Input _input;
+   bool _inputEnded = false;
+   bool _listens = false;  // for input
+   long long _inputDeadline = NEVER;
+   Ref<RequestImpl> _request;  // the one that is parsed or answered
+   MemoryShare _share;         // of that request, until it is whole
+   RefVector<Object> _held;    // for that request
+   bool _awaitsBody = false;   // somebody waits for more of it
+   Functor<void> _reader;      // to be queued when there is more
+
+   bool _awaitsOutput = false;
+   long long _outputDeadline = NEVER;
+   bool _answerComplete = false;
+   bool _reuse = false;
+};
+
+class RequestImpl : public virtual ServerRequest, public ObjectImpl {
+public:
+   explicit RequestImpl(ConnectionImpl* connection) : _connection(connection) {}
+
+   const std::string& GetUri() override { return parser.GetTarget(); }
+   bool GetHeader(const std::string& name, std::string& out) override { return parser.GetHeader(name, out); }
+   bool GetCredentials(std::string& user, std::string& password) override {
+      return parser.GetCredentials(user, password);
+   }
+   int GetVersion() override { return parser.IsOldVersion() ? 0x100 : 0x110; }
+
+   int Read(char* buffer, int length) override { return _connection->Read(this, buffer, length); }
+   void Close() override {}
+
+   int TryRead(char* buffer, int length) override { return _connection->TryRead(this, buffer, length); }
+   bool IsBodyRead() override { return isBodyRead; }
+   void WhenReadable(const Functor<void>& work) override { _connection->WhenReadable(this, work); }
+   void AddHeldBytes(long long bytes) override { heldBytes += bytes; }
+   void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) override {
+      _connection->GetEnds(peer, own);
+   }
+
+   RequestParser parser;  // its parsing side belongs to the connection
+   // Only its reader touches these.
+   long long heldBytes = 0;
+   bool isBodyRead = false;
+
+private:
+   const Ref<ConnectionImpl> _connection;
+};
+
+void ConnectionImpl::Start() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state != State::Closed)
+      AwaitRequest(ParseHead());
+}
+
+void ConnectionImpl::CheckDeadline(long long now) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (now >= _inputDeadline || now >= _outputDeadline) {
+      Close();
+   } else if (_state == State::AwaitingRequest && _input.size() == 0) {
+      _input.shrink_to_fit();  // idle connections need no buffer
+   } else if (_state == State::Answering && now >= _nextProbe) {
+      // Nobody reads while an answer is due, so nobody else would hear what the system has found out.
+      _nextProbe = now + _limits.probing;
+      _socket.IsBroken() ? Close() : _input.shrink_to_fit();
+   }
+}
+
+void ConnectionImpl::CheckKeeper() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state == State::AwaitingKeeper && std::exchange(_keeperIsDue, true))
+      AwaitRequest(ParseHead());
+}
+
+bool ConnectionImpl::CloseIfIdleSince(long long time) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (!_idlePlace.IsIdleSince(time))
+      return false;
+   Close();
+   return true;
+}
+
+void ConnectionImpl::Retire() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   _retired = true;
+   if (_state == State::AwaitingRequest || _state == State::AwaitingKeeper)
+      Close();
+}
+
+// Leaves the next request to the loop, unless it is there already.
+void ConnectionImpl::AwaitRequest(Head head) {
+   if (_retired)
+      return Close();
+   const long long now = System::GetMonotonicTime();
+   _state = State::AwaitingRequest;
+   _idlePlace.Enter(now);
+   _inputDeadline = now + _limits.idle;
+   Dispatch(head);
+}
+
+// Goes on with a head as far as it has come.
+void ConnectionImpl::Dispatch(Head head) {
+   switch (head) {
+      case Head::None: return _inputEnded ? Close() : ListenForInput();
+      case Head::Partial:
+         if (_inputEnded)
+            return Refuse("400 Bad Request");
+         return ClaimMemory() ? WaitForInput(_limits.stalled) : Refuse("503 Service Unavailable");
+      case Head::Malformed: return Refuse("400 Bad Request");
+      case Head::TooLarge: return Refuse("431 Request Header Fields Too Large");
+      case Head::UnknownMethod: return Refuse("501 Not Implemented");
+      case Head::Whole: return QueueCall();
+   }
+}
+
+ConnectionImpl::Head ConnectionImpl::ParseHead() {
+   if (!_request) {
+      RequestParser::SkipEmptyLines(_input);
+      if (_input.size() == 0)
+         return Head::None;
+      _request = new RequestImpl(this);
+   }
+   switch (_request->parser.ParseHead(_input)) {
+      case RequestParser::Outcome::NeedsMore: return Head::Partial;
+      case RequestParser::Outcome::Malformed: return Head::Malformed;
+      case RequestParser::Outcome::TooLarge: return Head::TooLarge;
+      case RequestParser::Outcome::Done: break;
+   }
+   return FindOperation(_request->parser.GetVerb()) ? Head::Whole : Head::UnknownMethod;
+}
+
+void ConnectionImpl::QueueCall() {
+   auto call = std::make_unique<Call>();
+   _owner->GetHandler(call->handler);
+   if (!call->handler)
+      return Close();
+   _isQuick = System::GetMonotonicTime() < _quickUntil;
+   BeginCall(*call);
+   QueuePoolWork([self = Ref<ConnectionImpl>(this), call = std::move(call)] { self->Serve(*call); });
+}
+
+void ConnectionImpl::BeginCall(Call& call) {
+   BeginAnswer();
+   const RequestParser& parser = _request->parser;
+   call.operation = FindOperation(parser.GetVerb());
+   call.request = _request;
+   CreateResponse(this, {call.operation == &RequestHandler::HandleHead, parser.IsOldVersion()},
+                  call.response);
+}
+
+void ConnectionImpl::BeginAnswer() {
+   _state = State::Answering;
+   _idlePlace.Leave();
+   _share.Clear();
+   _inputDeadline = NEVER;
+}
+
+void ConnectionImpl::Refuse(const char* status) {
+   BeginAnswer();
+   _reuse = false;
+   _answerComplete = true;
+   SendNoLock(ComposeRefusal(status));
+}
+
+// Serves the call, and those that follow it closely.
+void ConnectionImpl::Serve(Call& call) {
+   Stay stay{call, KeeperSeat(this)};
+   do {
+      ownStay = &stay;
+      CallHandler(_owner->GetLogger(), call.request->GetUri(),
+                  [&] { (call.handler.Get()->*call.operation)(call.request, call.response); });
+      call.response = nullptr;  // which answers, if nobody else has it
+      ownStay = nullptr;
+      call.request = nullptr;
+   } while (TakeNextCall(stay, call));
+}
+
+// False when the connection is not this thread's any more.
+bool ConnectionImpl::TakeNextCall(const Stay& stay, Call& call) {
+   std::unique_lock<std::mutex> lock(_mutex);
+   if (_state == State::Answering)
+      ListenForInput();  // spares the thread that answers later the work
+   if (_state != State::AwaitingKeeper || _keeper != &stay)
+      return false;
+   _state = State::Kept;
+   _socket.LeaveLoop(KEEP_TIME);
+   _listens = false;
+   if (_input.size() == 0) {
+      lock.unlock();
+      const Transfer outcome = _socket.AwaitInput(_input, HEAD_PORTION);
+      lock.lock();
+      _inputEnded = outcome == Transfer::Ended;
+   }
+   const Head head = ParseHead();
+   const bool goesOn = head == Head::Whole && !_retired && _owner->HasHandler(call.handler);
+   goesOn ? BeginCall(call) : AwaitRequest(head);
+   return goesOn;
+}
+
+int ConnectionImpl::TryRead(RequestImpl* request, char* buffer, int length) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   return TryReadNoLock(request, buffer, length);
+}
+
+int ConnectionImpl::TryReadNoLock(RequestImpl* request, char* buffer, int length) {
+   if (request != _request)
+      throw Exception("The request is over: it was answered, or its client is gone");
+   int count = request->parser.ReadBody(_input, buffer, length);
+   if (count == 0 && length > 0 && !_inputEnded) {
+      if (!ClaimMemory())
+         throw Exception("The server has too many unfinished requests");
+      Receive(BODY_PORTION);
+      count = request->parser.ReadBody(_input, buffer, length);
+   }
+   if (count == 0 && length > 0 && _inputEnded)
+      throw Exception("The client hung up in the middle of its request");
+   request->isBodyRead = request->parser.IsBodyRead();
+   if (request->isBodyRead)
+      _share.Clear();
+   return count;
+}
+
+// For a request that wants more bytes than have come. One that comes in one piece is never counted.
+bool ConnectionImpl::ClaimMemory() {
+   const long long input = 2 * _input.size() + HEAD_PORTION;  // as the buffer grows
+   return _share.Resize(input + _request->parser.GetHeldBytes() + _request->heldBytes, _limits.unfinished);
+}
+
+int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
+   if (length <= 0)
+      return 0;
+   std::unique_lock<std::mutex> lock(_mutex);
+   while (true) {
+      if (int count = TryReadNoLock(request, buffer, length))
+         return count;
+      AwaitBody();
+      _changed.wait(lock, [this, request] { return !_awaitsBody || request != _request; });
+   }
+}
+
+void ConnectionImpl::WhenReadable(RequestImpl* request, const Functor<void>& work) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (request != _request || _inputEnded)
+      return QueuePoolWork(work);
+   _reader = work;
+   AwaitBody();
+}
+
+void ConnectionImpl::AwaitBody() {
+   if (_request->parser.TakeContinue())
+      SendNoLock("HTTP/1.1 100 Continue\r\n\r\n");
+   if (_state != State::Closed) {
+      _awaitsBody = true;
+      _input.shrink_to_fit();
+      WaitForInput(_limits.stalled);
+   }
+}
+
+void ConnectionImpl::WakeReader() {
+   _awaitsBody = false;
+   if (_reader.IsSet())
+      QueuePoolWork(std::move(_reader));
+   _changed.notify_all();
+}
+
+bool ConnectionImpl::DecideReuse(bool allowed) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   _reuse = allowed && _state == State::Answering && !_retired && !_inputEnded &&
+            _request->parser.WantsReuse() && _request->parser.FinishBody(_input);
+   return _reuse;
+}
+
+void ConnectionImpl::Hold(Object* object) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state != State::Closed)
+      _held.push_back(object);
+}
+
+void ConnectionImpl::TakeHeld(RefVector<Object>& out) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   out.swap(_held);
+}
+
+void ConnectionImpl::Send(std::string&& head, std::string&& body) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state != State::Closed) {
+      _request->parser.TakeContinue();  // too late for that
+      SendNoLock(std::move(head), std::move(body));
+   }
+}
+
+void ConnectionImpl::SendLast(std::string&& head, std::string&& body) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state != State::Closed) {
+      _answerComplete = true;
+      SendNoLock(std::move(head), std::move(body));
+   }
+}
+
+void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
+   _socket.AddOutput(std::move(head));
+   _socket.AddOutput(std::move(body));
+   Flush();
+}
+
+void ConnectionImpl::WaitForRoom() {
+   std::unique_lock<std::mutex> lock(_mutex);
+   _changed.wait(lock, [this] { return _socket.GetUnsent() <= MOST_UNSENT || _state == State::Closed; });
+   if (_state == State::Closed)
+      throw Exception("The client is gone, or takes nothing any more");
+}
+
+void ConnectionImpl::BreakOff(bool endsWithConnection) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state == State::Closed)
+      return;
+   if (endsWithConnection) {
+      _socket.ResetOnClose();
+      return Close();
+   }
+   _reuse = false;
+   _answerComplete = true;
+   Flush();
+}
+
+void ConnectionImpl::Flush() {
+   if (_awaitsOutput)
+      return;
+   const Transfer outcome = _socket.Flush();
+   if (outcome == Transfer::Done) {
+      _outputDeadline = NEVER;
+      if (_answerComplete)
+         Proceed();
+      return;
+   }
+   _awaitsOutput = true;
+   _outputDeadline = System::GetMonotonicTime() + _limits.stalled;
+   if (outcome == Transfer::Ended || !_socket.WhenWritable(MakeFunctor(this, &ConnectionImpl::OnOutput)))
+      Close();
+}
+
+// The answer is out.
+void ConnectionImpl::Proceed() {
+   const bool isByOwnHandler = ownStay && ownStay->call.request == _request;
+   EndRequest();
+   if (_inputEnded)
+      return Close();
+   if (!_reuse || _retired)
+      return Linger();
+   if (_isQuick && isByOwnHandler && ownStay->seat.Take()) {
+      _state = State::AwaitingKeeper;
+      _keeper = ownStay;
+      _keeperIsDue = false;
+   } else {
+      _quickUntil = System::GetMonotonicTime() + KEEP_TIME;
+      AwaitRequest(ParseHead());
+   }
+}
+
+void ConnectionImpl::EndRequest() {
+   _request = nullptr;
+   _share.Clear();
+   _answerComplete = false;
+   _inputDeadline = NEVER;
+   if (_awaitsBody)
+      WakeReader();
+}
+
+// Closing at once would reset the connection if the client is still sending, and take the answer from it.
+void ConnectionImpl::Linger() {
+   _socket.EndSending();
+   _state = State::Lingering;
+   _idlePlace.Enter(System::GetMonotonicTime());
+   DropInput();
+   WaitForInput(_limits.lingering);
+}
+
+void ConnectionImpl::Close() {
+   if (_state == State::Closed)
+      return;
+   _state = State::Closed;
+   _idlePlace.Leave();
+   _socket.Close();
+   DropInput();
+   EndRequest();
+   WakeReader();
+   if (!_held.empty())
+      QueuePoolWork([held = std::move(_held)] {});
+   _owner->Forget(this);
+}
+
+void ConnectionImpl::DropInput() {
+   _input.clear();
+   _input.shrink_to_fit();
+}
+
+void ConnectionImpl::WaitForInput(long long patience) {
+   _inputDeadline = System::GetMonotonicTime() + patience;
+   ListenForInput();
+}
+
+void ConnectionImpl::ListenForInput() {
+   if (!std::exchange(_listens, true) && !_socket.WhenReadable(MakeFunctor(this, &ConnectionImpl::OnInput)))
+      Close();
+}
+
+void ConnectionImpl::Receive(std::size_t wanted) {
+   _inputEnded = _socket.Receive(_input, wanted) == Transfer::Ended;
+}
+
+// It may be told of bytes that another thread has taken since.
+void ConnectionImpl::OnInput() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   _listens = false;
+   if (_state == State::AwaitingRequest) {
+      Receive(HEAD_PORTION);
+      Dispatch(ParseHead());
+   } else if (_state == State::Answering && _awaitsBody) {
+      _inputDeadline = NEVER;
+      WakeReader();
+   } else if (_state == State::Lingering) {
+      Receive(BODY_PORTION);
+      DropInput();
+      _inputEnded ? Close() : ListenForInput();
+   }
+}
+
+void ConnectionImpl::OnOutput() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state == State::Closed)
+      return;
+   _awaitsOutput = false;
+   Flush();
+   _changed.notify_all();
+}
+
+}  // namespace
+
+ServerRequest* AsServed(Request* request) {
+   return CastToFinalClass<RequestImpl>(request);
+}
+
+void CreateConnection(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
+                      ConnectionOwner* owner, Ref<Connection>& out) {
+   out = new ConnectionImpl(std::move(socket), peer, own, owner);
+}
+
+}  // namespace Http
+}  // namespace Lumarin

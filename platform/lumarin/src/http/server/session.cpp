@@ -1,0 +1,334 @@
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <string_view>
+
+#include <lumarin/date_time.h>
+#include <lumarin/http_server.h>
+#include <lumarin/thread.h>
+#include <boost/intrusive/list.hpp>
+
+#include "app/session_shelves.h"
+#include "base/secret.h"
+#include "exchange.h"
+#include "threads/pool_work.h"
+
+namespace Lumarin {
+namespace Http {
+namespace {
+
+const std::size_t MOST_SESSIONS = 10000;
+const long long IDLE_TIME = 30 * 60 * 1000000LL;
+const long long SWEEPS_IN_IDLE_TIME = 30;
+
+// How exactly the row of sessions knows which has been idle longest.
+const long long ROW_PRECISION = 1000000;
+const long long NOT_IN_ROW = -ROW_PRECISION;
+
+// For what is held shorter than it takes to fall asleep: who finds it taken tries again for a moment.
+class BriefMutex {
+public:
+   void lock() { pthread_mutex_lock(&_mutex); }
+   void unlock() { pthread_mutex_unlock(&_mutex); }
+
+private:
+   pthread_mutex_t _mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
+};
+
+// A session whose client proves itself with a cookie. The cookie's value is a secret, unlike the session's
+// id.
+class CookieSession : public SessionMixin, public ObjectImpl, public boost::intrusive::list_base_hook<> {
+public:
+   void CloseSession() override;
+
+   bool IsAnonymous() { return !HasAuthData(); }
+   bool HasNobodyToTell() { return !HasAuthData() && !HasObjects(); }
+   bool IsIdleSince(long long time) const { return requests == 0 && GetLastActive() < time; }
+   long long GetLastRequest() const { return GetLastActive(); }
+
+   const std::string secret = MakeSecret();
+
+   // These belong to the table.
+   std::atomic<int> requests{1};                 // under way
+   std::atomic<long long> placedAt{NOT_IN_ROW};  // when it went to the end of the row
+   std::atomic<bool> isOpen{false};
+};
+
+// The open sessions by their secrets, and in a row by their last requests.
+//
+// Every request enters and leaves its session, so these two don't meet at one lock. What must stay true:
+//
+// - A request enters under the lock of the session's shelf. Who takes a session out because it has no request
+//   looks under that lock too.
+// - Sessions come and go, and the row changes, under the table's lock, which is taken before a shelf's.
+// - An open session without a request and without a user stands in the row. Others may; they step out when
+//   they reach its front.
+class SessionTable {
+public:
+   // Begins a request of the session with that secret; null when there is none.
+   Ref<CookieSession> Enter(std::string_view secret);
+
+   // Takes in a new session with its first request. False when there is no room.
+   bool Add(CookieSession* session);
+
+   // Ends a request. Never throws.
+   void Leave(CookieSession* session);
+
+   // Gives the table's own reference back.
+   Ref<CookieSession> Remove(CookieSession* session);
+
+   void SetIdleTime(long long duration);
+
+private:
+   typedef SessionShelves<std::string_view, CookieSession> Shelves;
+   typedef Shelves::Shelf Shelf;
+
+   // These expect the table's lock held.
+   template<class Test>
+   Ref<CookieSession> RemoveIf(CookieSession* session, const Test& test);
+   Ref<CookieSession> RemoveLongestIdle();
+   void StepOut(CookieSession* session);
+   void ScheduleSweep();
+
+   void Sweep();
+
+   Shelves _shelves;
+
+   BriefMutex _mutex;  // guards all that follows
+   std::size_t _count = 0;
+   boost::intrusive::list<CookieSession> _row;  // the longest idle first
+   long long _idleTime = IDLE_TIME;
+   Ref<System::ScheduledItem> _sweep;  // null when none is due
+};
+
+SessionTable& Table() {
+   static auto* table = new SessionTable;
+   return *table;
+}
+
+void CookieSession::CloseSession() {
+   const Ref<CookieSession> alive = isOpen ? Table().Remove(this) : nullptr;
+   SessionMixin::CloseSession();
+}
+
+Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
+   Shelf& shelf = _shelves.GetShelf(secret);
+   std::lock_guard<std::mutex> lock(shelf.mutex);
+   auto entry = shelf.sessions.find(secret);
+   if (entry == shelf.sessions.end())
+      return nullptr;
+   ++entry->second->requests;
+   return entry->second;
+}
+
+bool SessionTable::Add(CookieSession* session) {
+   Ref<CookieSession> evicted;
+   {
+      std::lock_guard<BriefMutex> lock(_mutex);
+      if (_count >= MOST_SESSIONS) {
+         evicted = RemoveLongestIdle();
+         if (!evicted)
+            return false;
+      }
+      ScheduleSweep();
+      Shelf& shelf = _shelves.GetShelf(session->secret);
+      std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+      shelf.sessions.emplace(session->secret, session);
+      session->isOpen = true;
+      ++_count;
+      _row.push_back(*session);
+      session->placedAt = session->GetLastRequest();
+   }
+   if (evicted && evicted->HasNobodyToTell())
+      evicted->CloseSession();
+   else if (evicted)
+      QueuePoolWork([evicted] { evicted->CloseSession(); });
+   return true;
+}
+
+void SessionTable::Leave(CookieSession* session) {
+   session->UpdateLastActive();
+   const long long now = session->GetLastRequest();
+   if (--session->requests > 0 || now - session->placedAt < ROW_PRECISION)
+      return;
+   std::lock_guard<BriefMutex> lock(_mutex);
+   if (session->isOpen) {
+      StepOut(session);
+      _row.push_back(*session);
+      session->placedAt = now;
+   }
+}
+
+Ref<CookieSession> SessionTable::Remove(CookieSession* session) {
+   std::lock_guard<BriefMutex> lock(_mutex);
+   return RemoveIf(session, [] { return true; });
+}
+
+// Null when the session is gone already, or fails the test.
+template<class Test>
+Ref<CookieSession> SessionTable::RemoveIf(CookieSession* session, const Test& test) {
+   Shelf& shelf = _shelves.GetShelf(session->secret);
+   std::lock_guard<std::mutex> lock(shelf.mutex);
+   if (!session->isOpen || !test())
+      return nullptr;
+   Ref<CookieSession> own(session);
+   shelf.sessions.erase(session->secret);
+   session->isOpen = false;
+   --_count;
+   StepOut(session);
+   return own;
+}
+
+Ref<CookieSession> SessionTable::RemoveLongestIdle() {
+   Ref<CookieSession> removed;
+   while (!removed && !_row.empty()) {
+      CookieSession* session = &_row.front();
+      StepOut(session);  // before the test, so that a request which ends meanwhile brings it back
+      removed = RemoveIf(session, [session] { return session->requests == 0 && session->IsAnonymous(); });
+   }
+   return removed;
+}
+
+void SessionTable::StepOut(CookieSession* session) {
+   if (session->is_linked())
+      _row.erase(_row.iterator_to(*session));
+   session->placedAt = NOT_IN_ROW;
+}
+
+void SessionTable::SetIdleTime(long long duration) {
+   std::lock_guard<BriefMutex> lock(_mutex);
+   _idleTime = duration > 0 ? duration : IDLE_TIME;
+   if (_sweep && _sweep->Cancel()) {
+      _sweep = nullptr;
+      ScheduleSweep();
+   }
+}
+
+void SessionTable::ScheduleSweep() {
+   if (!_sweep)
+      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); },
+                                             _idleTime / SWEEPS_IN_IDLE_TIME, _sweep);
+}
+
+void SessionTable::Sweep() {
+   RefVector<CookieSession> expired;
+   {
+      std::lock_guard<BriefMutex> lock(_mutex);
+      const long long limit = System::GetMonotonicTime() - _idleTime;
+      for (Shelf& shelf : _shelves) {
+         std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+         for (auto& entry : shelf.sessions)
+            if (entry.second->IsIdleSince(limit))
+               expired.push_back(entry.second);
+      }
+      // A request may have entered since. The table still holds such a session.
+      for (Ref<CookieSession>& session : expired)
+         session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
+      _sweep = nullptr;
+      if (_count > 0)
+         ScheduleSweep();
+   }
+   for (CookieSession* session : expired)
+      if (session)
+         session->CloseSession();
+}
+
+// A request under way, as seen from its session: it is held until the response is complete or the client
+// gone.
+class Visit : public ObjectImpl {
+public:
+   explicit Visit(CookieSession* session) : _session(session) {}
+   ~Visit() override { Table().Leave(_session); }
+
+private:
+   const Ref<CookieSession> _session;
+};
+
+// Begins a request of the session that a cookie of that name brings; null when none does. A client may send
+// several cookies of one name.
+Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
+   std::string cookies;
+   request->GetHeader("Cookie", cookies);
+   std::replace(cookies.begin(), cookies.end(), ',', ';');  // between those of several headers
+   for (std::size_t begin = 0; begin < cookies.size();) {
+      begin = std::min(cookies.find_first_not_of(' ', begin), cookies.size());
+      const std::size_t end = std::min(cookies.find(';', begin), cookies.size());
+      const std::size_t value = begin + name.size() + 1;
+      if (value <= end && cookies.compare(begin, name.size(), name) == 0 && cookies[value - 1] == '=') {
+         if (Ref<CookieSession> session = Table().Enter({&cookies[value], end - value}))
+            return session;
+      }
+      begin = end + 1;
+   }
+   return nullptr;
+}
+
+// Makes a new session known to the process and to its client.
+void Introduce(CookieSession* session, Request* request, const std::string& cookieName, Response* response) {
+   if (ServerRequest* served = AsServed(request)) {
+      Ref<System::BindingInfo> peer, own;
+      served->GetEnds(peer, own);
+      session->AddBindingInfo(peer, own);
+   }
+   GetSessionManager()->AddSession(session);
+   response->SetHeader("Set-Cookie", cookieName + "=" + session->secret + "; Path=/; HttpOnly; SameSite=Lax");
+}
+
+int ResolveCookie(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
+   const int found = 0, made = 1, noRoom = -1;
+   int result = found;
+   Ref<CookieSession> session = EnterByCookie(request, cookieName);
+   if (!session) {
+      session = new CookieSession;
+      if (!Table().Add(session))
+         return noRoom;
+      result = made;
+   }
+   const Ref<Visit> visit(new Visit(session));
+   if (ServerResponse* served = AsServed(response))
+      served->HoldWhileUnderWay(visit);
+   if (result == made)
+      Introduce(session, request, cookieName, response);
+   out = session.Get();
+   return result;
+}
+
+// What decides about sessions in place of the cookie, when the host has set something.
+struct HostResolver {
+   std::mutex mutex;
+   SessionResolver resolve;  // guarded by mutex
+   std::atomic<bool> isSet{false};
+};
+
+HostResolver& GetHostResolver() {
+   static auto* resolver = new HostResolver;
+   return *resolver;
+}
+
+}  // namespace
+
+int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
+   SessionResolver resolve;
+   if (HostResolver& host = GetHostResolver(); host.isSet) {
+      std::lock_guard<std::mutex> lock(host.mutex);
+      resolve = host.resolve;
+   }
+   return resolve.IsSet() ? resolve(request, cookieName, response, out)
+                          : ResolveCookie(request, cookieName, response, out);
+}
+
+void SetSessionResolver(const SessionResolver& resolver) {
+   SessionResolver previous(resolver);  // released after the lock
+   HostResolver& host = GetHostResolver();
+   std::lock_guard<std::mutex> lock(host.mutex);
+   std::swap(host.resolve, previous);
+   host.isSet = host.resolve.IsSet();
+}
+
+void SetSessionIdleTimeForTests(long long duration) {
+   Table().SetIdleTime(duration);
+}
+
+}  // namespace Http
+}  // namespace Lumarin

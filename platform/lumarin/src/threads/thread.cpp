@@ -1,0 +1,149 @@
+#include <lumarin/thread.h>
+
+#include <atomic>
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <utility>
+
+#include <pthread.h>
+
+#include "base/deadline.h"
+#include "base/foreign_call.h"
+#include "base/panic_hooks.h"
+#include "thread_record.h"
+
+namespace Lumarin {
+
+namespace {
+
+#ifdef __SANITIZE_THREAD__
+const std::size_t STACK_SIZE = 4 << 20;  // the sanitizer keeps some 800 KB of its own on each stack
+#else
+const std::size_t STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit address space
+#endif
+
+pthread_key_t GetRecordKey();
+
+// Values ask for their thread while they are released, so the record stays in place until they are gone.
+void ReleaseRecord(void* pointer) {
+   ThreadRecord* const record = static_cast<ThreadRecord*>(pointer);
+   pthread_setspecific(GetRecordKey(), record);
+   record->ReleaseValues();
+   pthread_setspecific(GetRecordKey(), nullptr);
+   delete record;
+}
+
+// A pthread key and no thread_local object: exit handlers still ask for their thread.
+pthread_key_t GetRecordKey() {
+   static const pthread_key_t key = [] {
+      pthread_key_t made;
+      LUMARIN_ASSERT(pthread_key_create(&made, ReleaseRecord) == 0, "pthread_key_create() == 0",
+                     "platform/lumarin/thread");
+      return made;
+   }();
+   return key;
+}
+
+void AddStateLabels(std::vector<std::string>& labels) {
+   for (const std::string* label : GetThreadRecord().stateLabels)
+      labels.push_back(*label);
+}
+
+}  // namespace
+
+ThreadRecord& GetThreadRecord() {
+   void* record = pthread_getspecific(GetRecordKey());
+   if (!record) {
+      record = new ThreadRecord;
+      pthread_setspecific(GetRecordKey(), record);
+   }
+   return *static_cast<ThreadRecord*>(record);
+}
+
+void ThreadRecord::ReleaseValues() {
+   // A value's destructor may set another one; who never stops doing so loses the last to ~ThreadRecord.
+   for (int round = 0; round < PTHREAD_DESTRUCTOR_ITERATIONS && !thread._values.empty(); ++round)
+      std::exchange(thread._values, {});
+}
+
+bool StartLayerThread(void* (*run)(void*), void* argument) {
+   pthread_attr_t attributes;
+   if (pthread_attr_init(&attributes) != 0)
+      return false;
+   pthread_attr_setstacksize(&attributes, STACK_SIZE);
+   pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+   pthread_t thread;
+   const bool isStarted = pthread_create(&thread, &attributes, run, argument) == 0;
+   pthread_attr_destroy(&attributes);
+   return isStarted;
+}
+
+void StartLayerThread(Functor<void> run) {
+   std::unique_ptr<Functor<void>> handedOver(new Functor<void>(std::move(run)));
+   const auto callOnce = [](void* functor) -> void* {
+      const std::unique_ptr<Functor<void>> own(static_cast<Functor<void>*>(functor));
+      CallForeign("Unhandled exception in a thread: %1", *own);
+      return nullptr;
+   };
+   if (!StartLayerThread(callOnce, handedOver.get()))
+      throw InternalErrorException("The system has no room for another thread");
+   handedOver.release();
+}
+
+namespace System {
+
+int ReserveTlsKey() {
+   static std::atomic<int> lastKey(0);
+   return ++lastKey;
+}
+
+// Nothing to give back: keys are not used again. Exit handlers call this when their thread may be gone.
+void ReleaseTlsKey(int) {}
+
+Object* Thread::GetTls(int key) {
+   const auto found = _values.find(key);
+   return found == _values.end() ? nullptr : found->second.Get();
+}
+
+void Thread::SetTls(int key, Object* value) {
+   Ref<Object> held(value);
+   std::swap(_values[key], held);
+   // The old value is released here, with the new one in place: its destructor may call back.
+}
+
+void Thread::Sleep(long long duration) {
+   const Deadline end = Deadline::After(duration);
+   while (const long long rest = end.GetRest())
+      std::this_thread::sleep_for(std::chrono::microseconds(std::min(rest, Deadline::LONGEST_SLEEP)));
+}
+
+Thread* GetThisThread() {
+   return &GetThreadRecord().thread;
+}
+
+ThreadState::ThreadState(const std::string& text) : _text(text) {
+   GetThreadRecord().stateLabels.push_back(&_text);
+   panicStateHook = AddStateLabels;
+}
+
+ThreadState::~ThreadState() {
+   GetThreadRecord().stateLabels.pop_back();
+}
+
+Object* ScheduledItemMixin::GetData() {
+   return _data;
+}
+
+void ScheduledItemMixin::SetData(Object* data) {
+   _data = data;
+}
+
+CancellableItem::CancellableItem(const Functor<bool>& cancel) : cancelFn(cancel) {}
+
+bool CancellableItem::Cancel() {
+   return cancelFn();
+}
+
+}  // namespace System
+}  // namespace Lumarin
