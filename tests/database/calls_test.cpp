@@ -187,7 +187,7 @@ TEST_P(Calls, CancellingEndsTheCallAndLeavesItsEntry) {
 TEST_P(Calls, ACallThatItsMethodForgetsEnds) {
    Later call = StartHold(client);
    host.served->TakeHeld(1);
-   EXPECT_EQ(call.Get(), "qadel.fault.SystemError: internal error");
+   EXPECT_EQ(call.Get(), "qadel.fault.SystemError: The call ended without an answer");
 }
 
 TEST_P(Calls, ClosingCancelsAsynchronousCallsAndRefusesLaterOnes) {

@@ -217,9 +217,10 @@ TEST_F(ServerTest, TheResponseAloneKeepsTheCall) {
    EXPECT_EQ(_session->GetRefCount(), 1) << "an answered response holds nothing";
 }
 
-TEST_F(ServerTest, ACallThatNobodyKeepsIsReleased) {
+TEST_F(ServerTest, ACallThatNobodyKeepsGetsAFaultAndIsReleased) {
+   _server->AddActivationResponseFilter(AppendLetter("!"));
    _desk->run = [] { Tavor::GetCurrentActivation()->_completedLater = true; };
-   _server->Invoke_Task(Prepare("run", {}));
+   EXPECT_EQ(Call("run"), "qadel.fault.SystemError: !");
    while (_answers->GetRefCount() > 1 || _session->GetRefCount() > 1)
       std::this_thread::yield();
 }

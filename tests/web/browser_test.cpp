@@ -386,6 +386,14 @@ TEST_F(BrowserTest, OutcomesMayComeLaterAndNameObjects) {
    EXPECT_EQ(Tavor::GetCurrentActivation(), nullptr);
 }
 
+TEST_F(BrowserTest, ACallWhoseMethodDropsTheAnswerEnds) {
+   home->run = [](Arguments&) {
+      Tavor::GetCurrentActivation()->_completedLater = true;
+      return nullptr;
+   };
+   EXPECT_THAT(GetResult("echo"), StartsWith("SystemError</p>"));
+}
+
 TEST_F(BrowserTest, AResultThatCannotBeShownIsAnsweredOnce) {
    const Ref<Chain> circle(new Chain());
    circle->SetNext(circle);

@@ -84,8 +84,8 @@ public:
    Lumarin::Ref<RequestContext> _requestContext;
    Lumarin::Ref<ActivationResponse> _response;
    // Set by an operation that will complete the response itself, later and perhaps from another thread. It
-   // holds the activation or its response until then; if it lets go of both, the transport sees a response
-   // that is released unanswered. The first answer counts, and later ones are dropped, from whichever thread.
+   // holds the activation or its response until then; if it lets go of both, the caller gets a `SystemError`.
+   // The first answer counts, and later ones are dropped, from whichever thread.
    bool _completedLater;
    // What must live as long as the activation.
    boost::unordered_set<Lumarin::Ref<Lumarin::Object>> _keptAlive;

@@ -44,9 +44,16 @@ ActivationResponder::ActivationResponder(AdapterServer* server, Activation* acti
    activation->_isHeldByResponder = true;
 }
 
+// Everybody has let go of the call, but its caller may wait for ever.
 ActivationResponder::~ActivationResponder() {
    Call unanswered;
-   Take(unanswered);
+   if (!Take(unanswered))
+      return;
+   try {
+      unanswered.SendFault(
+         Lumarin::Ref<MethodFault>(new Fault::SystemError("The call ended without an answer")));
+   } catch (...) {  // without memory for a fault, the transport sees that its response is released
+   }
 }
 
 bool ActivationResponder::Take(Call& out) {
