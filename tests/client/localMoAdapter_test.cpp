@@ -53,6 +53,41 @@ TEST_F(LocalCalls, GiveResultsAndFaults) {
                 Fault::NotSupported::Exception);
 }
 
+TEST_F(LocalCalls, TakeOnlyArgumentsThatSoapCouldDeliver) {
+   const auto getMessage = [&](Rack::Config* config) -> std::string {
+      try {
+         MakeStub(_adapter)->Configure(config);
+         return "";
+      } catch (const Fault::InvalidArgument::Exception& e) {
+         const auto* fault = Lumarin::NarrowToType<Fault::InvalidArgument>(e.GetFault());
+         EXPECT_EQ(fault->GetInvalidProperty().Get(), "config");
+         return fault->GetMsg();
+      }
+   };
+   const std::string invalid = "Invalid argument config: ";
+   EXPECT_EQ(getMessage(nullptr), invalid + "config is required and has no value");
+
+   const Ref<Rack::Config> config(new Rack::Config());
+   config->SetPorts(new DataArray<Rack::Port>());
+   config->SetExtra(new DataArray<Rack::Port>());
+   EXPECT_EQ(getMessage(config), "");
+   config->SetStandby(new Rack::Config());
+   config->GetStandby()->SetNotes(new DataArray<Rack::Note>(1));
+   EXPECT_EQ(getMessage(config), invalid + "an item of an array has no value");
+
+   config->SetStandby(nullptr);
+   config->SetExtra(new DynamicArray());
+   EXPECT_EQ(getMessage(config), invalid + "val is required and has no value");
+
+   // A host knows how to open a circle of its own fields.
+   config->SetExtra(config);
+   EXPECT_EQ(getMessage(config), "");
+   config->SetExtra(nullptr);
+   config->SetDynamicProperty(NewDataArray(new DynamicProperty(PropertyPath("spare"), config)));
+   EXPECT_EQ(getMessage(config), invalid + "links lead round in a circle through a dynamicProperty");
+   config->SetDynamicProperty(nullptr);
+}
+
 TEST_F(LocalCalls, WaitForAnAnswerThatComesLater) {
    std::thread later;
    _host.device->run = [&] {

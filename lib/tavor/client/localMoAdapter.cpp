@@ -7,6 +7,7 @@
 #include <qadel/core/faults.h>
 #include <tavor/impersonate.h>
 #include "tavor/server/activationScope.h"
+#include "tavor/server/argumentCheck.h"
 #include "tavor/server/directServer.h"
 #include "tavor/types/stub.h"
 
@@ -178,6 +179,7 @@ private:
       if (call.server == nullptr)
          throw Lumarin::InvalidStateException();
       call.activation = new Activation(object, method, args, session, context, response);
+      CheckArguments(method, args, nullptr);
       if (Activation* caller = GetCurrentActivation())
          call.activation->_rootForced = caller->_rootForced;
       return call;

@@ -6,6 +6,7 @@
 #include "commands.h"
 #include "connectionSessions.h"
 #include "dornResponse.h"
+#include "tavor/server/argumentCheck.h"
 #include "tavor/server/directServer.h"
 #include "tavor/values/throwFault.h"
 
@@ -190,6 +191,7 @@ Ref<Activation> DornServerAdapterImpl::ReadCmd(DornWire& wire, const std::string
       throw Fault::MethodNotFound::Exception(new Fault::MethodNotFound(target, methodName));
    Lumarin::RefVector<Any> args;
    ReadArguments(wire, method, args);
+   CheckArguments(method, args, nullptr);
 
    Ref<RequestContext> context;
    CreateRequestContext(nullptr, nullptr, context);

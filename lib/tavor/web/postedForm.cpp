@@ -7,6 +7,7 @@
 #include "hiddenData.h"
 #include "pageTexts.h"
 #include "tavor/serialize/writeRaw.h"
+#include "tavor/server/argumentCheck.h"
 #include "webService.h"
 
 namespace Tavor {
@@ -79,6 +80,7 @@ Lumarin::RefVector<Any> DebugActivationResponse::ReadArguments() {
    Lumarin::RefVector<Any> arguments;
    for (DataField* parameter : parameters)
       arguments.push_back(ReadArgument(parameter));
+   CheckArguments(_method, arguments, _renderer->GetVersion());
    return arguments;
 }
 
