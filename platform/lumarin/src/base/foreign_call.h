@@ -9,17 +9,26 @@
 namespace Lumarin {
 
 // Runs code of others. Whatever it throws ends here and is told to `onError` as a text; only the unwinding of
-// a thread that is being cancelled goes on, since the system insists on it.
+// a thread that is being cancelled goes on, since the system insists on it. What `onError` throws is dropped:
+// there may be no memory to tell that there is none.
 template<class F, class H>
 void ContainExceptions(const F& code, const H& onError) {
+   const auto tell = [&onError](const char* error) {
+      try {
+         onError(error);
+      } catch (const abi::__forced_unwind&) {
+         throw;
+      } catch (...) {
+      }
+   };
    try {
       code();
    } catch (const std::exception& error) {
-      onError(error.what());
+      tell(error.what());
    } catch (const abi::__forced_unwind&) {
       throw;
    } catch (...) {
-      onError("unknown exception");
+      tell("unknown exception");
    }
 }
 

@@ -7,6 +7,7 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 
+#include "pool_work.h"
 #include "thread_record.h"
 
 namespace Lumarin {
@@ -19,8 +20,8 @@ void* RunLoop(void* argument) {
    auto* context = static_cast<boost::asio::io_context*>(argument);
    // Keeps the loop running when there is nothing to do.
    const auto guard = boost::asio::make_work_guard(*context);
-   context->run();
-   return nullptr;
+   for (;;)
+      RunLoopStep([context] { context->run(); });
 }
 
 // One thread for each loop: threads that share one wake each other for every event.
@@ -40,6 +41,13 @@ boost::asio::io_context& GetIoContext() {
    static const auto& loops = *new std::vector<boost::asio::io_context*>(StartLoops());
    static std::atomic<unsigned> next(0);
    return *loops[next++ % loops.size()];
+}
+
+void ReportLoopError(const char* error) {
+   QueuePoolWork([text = std::string(error)] {
+      LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error,
+                  "Unhandled exception in an event loop: %1", text);
+   });
 }
 
 }  // namespace Lumarin

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/foreign_call.h"
+
 namespace boost {
 namespace asio {
 class io_context;
@@ -10,6 +12,18 @@ namespace Lumarin {
 
 // An event loop for a new socket or timer of the layer. There are a few, each with a thread of its own, and
 // they take turns. The threads only move bytes: whatever belongs to others is queued on the thread pool.
+//
+// A loop survives what a handler throws, but whoever the handler worked for may then wait for ever. So what
+// can run out of memory ends its own connection when it does.
 boost::asio::io_context& GetIoContext();
+
+// Says in the log what a loop has survived, from a pool thread: log sinks may block.
+void ReportLoopError(const char* error);
+
+// Runs one step of an event loop, which goes on whatever the step throws.
+template<class F>
+void RunLoopStep(const F& step) {
+   ContainExceptions(step, ReportLoopError);
+}
 
 }  // namespace Lumarin

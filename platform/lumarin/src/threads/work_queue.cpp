@@ -161,7 +161,7 @@ void WorkQueue::Serve() {
    --_arriving;
    Bell* bell = Pop(_spare);
    if (!bell)
-      bell = new Bell;
+      bell = new (std::nothrow) Bell;  // without one it takes what is in the queue, and ends
    do {
       while (WorkItem* item = TakeFirst()) {
          ++_running;
@@ -174,8 +174,9 @@ void WorkQueue::Serve() {
          if (_isStopped)
             _itemEnded.notify_all();
       }
-   } while (WaitForCall(bell, lock));
-   Push(_spare, bell);
+   } while (bell && WaitForCall(bell, lock));
+   if (bell)
+      Push(_spare, bell);
    --_threads;
 }
 
