@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
-#include <lumarin/impersonate.h>
 #include <qadel/core/faults.h>
 #include <tavor/box.h>
 #include <tavor/impersonate.h>
 #include <tavor/localMoAdapter.h>
 
 #include "clients.h"
+#include "support/users.h"
 
 namespace {
 
@@ -145,28 +145,13 @@ TEST_F(LocalCalls, KeepTheThreadsContextWhenItsScopeEndsFirst) {
    EXPECT_EQ(Unbox<std::string>(job), "7");
 }
 
-// A thread is the user of one session at a time, or the process.
-class Users : public virtual Lumarin::Impersonate::ImpersonateManager, public Lumarin::ObjectImpl {
-public:
-   bool IsImpersonatingSession(Lumarin::Session* session) override { return current == session; }
-   bool Impersonate(Lumarin::Session* session) override {
-      return current == nullptr && session != refused && (current = session);
-   }
-   bool RevertToSelf(Lumarin::Session*) override {
-      current = nullptr;
-      return true;
-   }
-
-   static inline thread_local Lumarin::Session* current = nullptr;
-   Lumarin::Session* refused = nullptr;
-};
-
 TEST_F(LocalCalls, RunAsTheirOwnUserAndGiveTheCallerHisBack) {
-   const Ref<Users> users(new Users());
-   Lumarin::Impersonate::SetImpersonateManager(users);
+   Users users;
    const Ref<Lumarin::Session> ada(new CountingSession()), bob(new CountingSession());
    std::string seen;
-   const auto note = [&] { seen += !Users::current ? "process " : Users::current == ada ? "ada " : "bob "; };
+   const auto note = [&] {
+      seen += !Users::GetCurrent() ? "process " : Users::GetCurrent() == ada ? "ada " : "bob ";
+   };
    _inner->run = note;
    const Ref<Rack::DeviceStub> inner = MakeStub(Connect(bob), "inner");
    _host.device->run = [&] {
@@ -183,10 +168,9 @@ TEST_F(LocalCalls, RunAsTheirOwnUserAndGiveTheCallerHisBack) {
    note();
    EXPECT_EQ(seen, "bob ada process process ada process ");
 
-   _inner->run = [&] { users->refused = ada; };
+   _inner->run = [&] { users.Refuse(ada); };
    EXPECT_THROW(MakeStub(Connect(ada))->Run(), Fault::SecurityError::Exception);
-   EXPECT_EQ(Users::current, nullptr);
-   Lumarin::Impersonate::SetImpersonateManager(nullptr);
+   EXPECT_EQ(Users::GetCurrent(), nullptr);
 }
 
 TEST_F(LocalCalls, ThatAreCancelledDropTheirResult) {

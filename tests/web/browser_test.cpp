@@ -1,12 +1,14 @@
 // The texts of the browser's pages. realBrowser_test.cpp clicks through them.
 
 #include <future>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <boost/algorithm/string/replace.hpp>
 
 #include <tavor/simpleText.h>
 #include "servedCabinet.h"
+#include "support/users.h"
 #include "visitor.h"
 
 namespace Cabinet {
@@ -224,6 +226,60 @@ TEST_F(BrowserTest, ReadsAsThePersonWhoLooks) {
    EXPECT_THAT(Show("&doPath=config"), HasSubstr(">private-1</a></td>"));
    EXPECT_THAT(_person.Get("/browse/?moid=private-1").body, HasSubstr(Row("name", "string", "Unset")));
    EXPECT_EQ(_person.Get("/browse/?moid=private-1&doPath=config").status, 500);
+}
+
+TEST_F(BrowserTest, GettersRunAsTheUser) {
+   Users users;
+   std::atomic<int> byUser{0}, byProcess{0};
+   home->whenRead = [&] { (Users::GetCurrent() ? byUser : byProcess)++; };
+   home->run = [&](Arguments&) { return home->_GetRef(); };
+   Show();
+   Show("&doPath=config");
+   _person.Get("/browse");
+   GetResult("echo");
+   const int reads = byUser;
+   EXPECT_EQ(reads, 20) << "two pages of objects, a value and a name";
+   EXPECT_EQ(byProcess, 0);
+
+   home->run = [&](Arguments&) {
+      users.Refuse(Users::GetCurrent());
+      return home->_GetRef();
+   };
+   EXPECT_THAT(GetResult("echo"), StartsWith("SecurityError</p>"));
+   for (const char* query : {"", "&doPath=config"})
+      EXPECT_THAT(Show(query), HasSubstr("SecurityError</p>"));
+   EXPECT_EQ(byUser + byProcess, reads);
+}
+
+// The thread that answers may hold the host's locks, or work for another user.
+TEST_F(BrowserTest, ALateAnswerReadsNothingOnItsThread) {
+   Users users;
+   std::promise<Ref<Tavor::ActivationResponse>> call;
+   std::promise<bool> isReadElsewhere;
+   home->run = [&](Arguments&) {
+      Tavor::GetCurrentActivation()->_completedLater = true;
+      call.set_value(Tavor::GetCurrentActivation()->_response);
+      return nullptr;
+   };
+   home->whenRead = [&, own = std::this_thread::get_id()] {
+      isReadElsewhere.set_value(std::this_thread::get_id() != own);
+   };
+   std::future<std::string> result = std::async([this] { return GetResult("echo"); });
+   call.get_future().get()->SetDone(home->_GetRef());
+   EXPECT_TRUE(isReadElsewhere.get_future().get());
+   EXPECT_THAT(result.get(), StartsWith("ManagedObjectReference:Switch</p>"));
+}
+
+TEST_F(BrowserTest, AnAddressReadsItsPropertyOnce) {
+   const Ref<Chain> circle(new Chain());
+   circle->SetNext(circle);
+   home->values["extra"] = circle;
+   std::string path = "&doPath=extra";
+   for (int i = 0; i < 1000; i++)
+      path += ".next";
+   EXPECT_THAT(Show(path), HasSubstr("Data Object Type: <strong>Chain<"));
+   EXPECT_EQ(home->uses, 1);
+   circle->SetNext(new Chain());
 }
 
 TEST_F(BrowserTest, RefusesStrangers) {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "servedCabinet.h"
+#include "support/users.h"
 #include "visitor.h"
 
 namespace Cabinet {
@@ -105,6 +106,17 @@ TEST_F(QueryServiceTest, RefusesStrangers) {
       EXPECT_EQ(_client.Send("POST", address, "", "x").status, 405);
    }
    EXPECT_EQ(home->uses, 0);
+}
+
+TEST_F(QueryServiceTest, GettersRunAsTheUser) {
+   Users users;
+   Lumarin::Session* seen = nullptr;
+   home->whenRead = [&] { seen = Users::GetCurrent(); };
+   EXPECT_EQ(_client.Get(OBJECTS + "T:switch-1:G").status, 200);
+   ASSERT_NE(seen, nullptr);
+   users.Refuse(std::exchange(seen, nullptr));
+   EXPECT_EQ(_client.Get(OBJECTS + "T:switch-1:G").status, 401);
+   EXPECT_EQ(seen, nullptr);
 }
 
 TEST(QsUri, PrefersTheServerThatTheReferenceNames) {

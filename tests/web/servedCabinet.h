@@ -34,6 +34,8 @@ public:
    void _Invoke(Tavor::ManagedMethod* method, Lumarin::RefVector<Any>& args, Ref<Any>& result) override {
       ++uses;
       if (Tavor::ManagedProperty* property = method->GetManagedProperty()) {
+         if (whenRead)
+            whenRead();
          const auto found = values.find(property->GetName());
          result = found == values.end() ? nullptr : found->second;
       } else if (run) {
@@ -43,6 +45,7 @@ public:
 
    Lumarin::RefMap<std::string, Any> values;
    std::function<Ref<Any>(Lumarin::RefVector<Any>&)> run;
+   std::function<void()> whenRead;
    std::atomic<int> uses{0};  // reads and calls
 };
 

@@ -14,6 +14,8 @@
 #include "pageWriter.h"
 #include "postedForm.h"
 #include "tavor/serialize/writeRaw.h"
+#include "tavor/values/arrayStep.h"
+#include "tavor/watch/valueAtPath.h"
 #include "webService.h"
 
 namespace Tavor {
@@ -49,23 +51,40 @@ PageQuery ParseRequest(const std::string& uri) {
    return {keys[MobMoidKey], keys[MobDoPathKey], keys[MobMethodKey], qadel};
 }
 
-// Goes by the values on the way, since a subtype may have secrets of its own. Stops at the first, so that no
-// address finds out which keys a secret array has.
-SecretScope FindScope(ManagedObject* object, const PropertyPath& path) {
-   SecretScope scope;
-   if (path.empty())
-      return scope;
-   scope = scope.Enter(nullptr, object->_GetRef()->GetMoType()->GetProperty(path.GetIdentifier(0)));
-   for (unsigned pos = path.NextPos(0); pos != PropertyPath::NO_POS && !scope.IsSecret();
+// The scope of what the path leads to in the value of its property. Goes by the values on the way, since a
+// subtype may have secrets of its own.
+SecretScope FindScope(SecretScope scope, Ref<Any> value, const PropertyPath& path) {
+   for (unsigned pos = path.NextPos(0); pos != PropertyPath::NO_POS && value != nullptr && !scope.IsSecret();
         pos = path.NextPos(pos)) {
-      if (path[pos - 1] != '.')
-         continue;
-      Ref<Any> value;
-      NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(path.substr(0, pos - 1), value);
-      if (DataObject* holder = NarrowToType<DataObject>(value))
-         scope = scope.Enter(holder, holder->_GetDataType()->GetProperty(path.GetIdentifier(pos)));
+      if (auto* holder = dynamic_cast<DataObject*>(value.Get())) {
+         DataProperty* field =
+            path[pos - 1] == '.' ? holder->_GetDataType()->GetProperty(path.GetIdentifier(pos)) : nullptr;
+         scope = scope.Enter(holder, field);
+         const Ref<Any> kept = std::move(value);
+         if (field != nullptr)
+            field->GetAny(holder, value);
+      } else {
+         const ArrayStep step(path, pos, NarrowToType<ArrayType>(value->_GetType())->GetItemType());
+         const int place = step.IsLength() ? -1 : step.Find(value);
+         value = place < 0 ? nullptr : step.GetItem(value, place);
+      }
    }
    return scope;
+}
+
+// Null in `value`, with a secret `scope`, for what is not shown: then nothing is looked for, so that no
+// address finds out which keys a secret array has. Reads the property once, or a secret could come between
+// two reads.
+bool FindValue(ManagedObject* object, const PropertyPath& path, SecretScope& scope, Ref<Any>& value) {
+   const std::string name = path.GetIdentifier(0);
+   ManagedProperty* property = object->_GetRef()->GetMoType()->GetProperty(name);
+   scope = scope.Enter(nullptr, property);
+   if (scope.IsSecret())
+      return true;
+   Ref<Any> whole;
+   NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(name, whole);
+   scope = FindScope(scope, whole, path);
+   return scope.IsSecret() || ExtractValueAtPropertyPath(whole, property, path, value);
 }
 
 class DebugBrowseAdapterImpl : public virtual DebugBrowseAdapter,
@@ -161,7 +180,7 @@ void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Au
 }
 
 Ref<Session> DebugBrowseAdapterImpl::FindSession(Request* request, Response* response) const {
-   response->SetHeader("Cache-Control", "no-store");  // or "Back" shows the pages after a log-out
+   response->SetHeader("Cache-Control", "no-store");  // pages show what only this person may see
    Ref<Session> session;
    switch (Lumarin::Http::ResolveSession(request, MobCookieName, response, session)) {
       case -1: response->SendStatus(ResponseCode::ServiceUnavailable); return nullptr;
@@ -201,7 +220,7 @@ void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
    const Ref<Session> session = FindSession(request, response);
    if (session == nullptr)
       return;
-   const WebCall call(session, _version);
+   WebCall call(session, _version);
    if (uri == _logoutPath) {
       _logout(session);
       return response->Redirect(_logoutFinishPath);
@@ -210,8 +229,9 @@ void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
       return;
 
    const PageQuery query = ParseRequest(uri);
+   const Ref<MethodFault> refusal = call.BecomeUser();
    Ref<ManagedObject> object;
-   if (!query.moid.empty()) {
+   if (refusal == nullptr && !query.moid.empty()) {
       object = ResolveObject(query.moid);
       if (object == nullptr)
          return response->SendStatus(ResponseCode::NotFound);
@@ -221,7 +241,9 @@ void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
    const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session);
    const Ref<PageWriter> page(new PageWriter(response));
    WriteRaw(page, MobPageHead);
-   if (object == nullptr) {
+   if (refusal != nullptr) {
+      renderer->RenderMethodResult(nullptr, refusal, {}, page);
+   } else if (object == nullptr) {
       RenderStarters(renderer, page);
    } else if (!query.method.empty()) {
       MoRef* target = object->_GetRef();
@@ -270,11 +292,9 @@ void DebugBrowseAdapterImpl::RenderObject(DebugBrowseRenderer* renderer, Managed
 // False when the path leads to no data object, nor to an array of them.
 bool DebugBrowseAdapterImpl::RenderDataObjectPage(DebugBrowseRenderer* renderer, ManagedObject* object,
                                                   const PageQuery& query, Writer* out) const try {
-   const DebugBrowseRenderer::Place place = {object->_GetRef(), query.doPath, true,
-                                             FindScope(object, query.doPath)};
+   DebugBrowseRenderer::Place place = {object->_GetRef(), query.doPath, true, {}};
    Ref<Any> value;
-   if (!place.scope.IsSecret() &&
-       !NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(query.doPath, value))
+   if (!FindValue(object, query.doPath, place.scope, value))
       return false;
    MessageFormatter::Print(out, MobDataObjectHeader, renderer->GetHomeAddress(), _path,
                            value ? renderer->GetMappedName(value->_GetType()) : "", HTMLEscape(query.moid),

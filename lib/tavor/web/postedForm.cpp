@@ -118,16 +118,26 @@ void DebugActivationResponse::SetError(MethodFault* fault) {
    Answer(fault, {});
 }
 
-// The page is made first and sent whole, so that a failure half-way still gives one answer. The thread that
-// answers may work for nobody, or for somebody else: names are read for the person who posted.
+// The page reads names for the person who posted. The thread that answers may run as somebody else, and hold
+// the host's locks.
 void DebugActivationResponse::Answer(Any* value, const SecretScope& scope) {
+   Lumarin::System::GetThreadPool()->QueueWork(
+      Lumarin::MakeFunctor(this, &DebugActivationResponse::SendPage, Ref<Any>(value), scope));
+}
+
+// The page is made first and sent whole, so that a failure half-way still gives one answer.
+void DebugActivationResponse::SendPage(const Ref<Any>& value, const SecretScope& scope) {
    try {
-      const WebCall call(_renderer->GetSession(), _renderer->GetVersion());
+      WebCall call(_renderer->GetSession(), _renderer->GetVersion());
+      const Ref<MethodFault> refusal = call.BecomeUser();
       Ref<Lumarin::StringWriter> page;
       Lumarin::CreateStringWriter(page);
       WriteRaw(page, MobPageHead);
       _renderer->RenderMethod(_moRef, _method, _shownAgain, page);
-      _renderer->RenderMethodResult(_moRef, value, scope, page);
+      if (refusal != nullptr)
+         _renderer->RenderMethodResult(_moRef, refusal, {}, page);
+      else
+         _renderer->RenderMethodResult(_moRef, value, scope, page);
       WriteRaw(page, MobPageTail);
       _response->SetContentType(MobContentType, "");
       _response->SendStatus(ResponseCode::Ok, page->ToString());

@@ -30,6 +30,7 @@ public:
 private:
    Lumarin::Ref<Any> ReadArgument(DataField* parameter);
    void Answer(Any* value, const SecretScope& scope);
+   void SendPage(const Lumarin::Ref<Any>& value, const SecretScope& scope);
 
    const Lumarin::Ref<MoRef> _moRef;
    const Lumarin::Ref<ManagedMethod> _method;

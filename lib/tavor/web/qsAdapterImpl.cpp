@@ -49,7 +49,9 @@ void QsAdapterImpl::HandleGetInt(Request* request, Response* response) {
    if (outcome == 2 || !_hasRootAccess(session))
       return response->SendStatus(ResponseCode::Unauthorized);
 
-   const WebCall call(session, _version);
+   WebCall call(session, _version);
+   if (call.BecomeUser() != nullptr)
+      return response->SendStatus(ResponseCode::Unauthorized);
    if (request->GetUri() == _feedPath)
       HandleGetFeed(request, response);
    else if (Lumarin::StringUtil::StartsWith(request->GetUri(), _objectPrefix))

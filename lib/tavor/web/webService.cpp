@@ -35,4 +35,13 @@ WebCall::WebCall(Lumarin::Session* session, Version* version)
    : ActivationScope(
         Lumarin::Ref<Activation>(new Activation(nullptr, nullptr, {}, session, nullptr, nullptr, version))) {}
 
+Lumarin::Ref<MethodFault> WebCall::BecomeUser() {
+   try {
+      _user.emplace(GetCurrentActivation()->_session, false);
+      return nullptr;
+   } catch (const MethodFault::Exception& e) {
+      return e.GetFault();
+   }
+}
+
 }  // namespace Tavor

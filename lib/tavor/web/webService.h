@@ -2,9 +2,12 @@
 
 // What the browser and the query service have in common.
 
+#include <optional>
+
 #include <lumarin/authorize.h>
 #include <lumarin/http_server.h>
 
+#include <tavor/impersonate.h>
 #include "tavor/server/activationScope.h"
 
 namespace Tavor {
@@ -48,6 +51,13 @@ private:
 class WebCall : private ActivationScope {
 public:
    WebCall(Lumarin::Session* session, Version* version);
+
+   // In hosts that impersonate, the thread runs as the session's user too from now on: getters may ask who it
+   // is. Gives the fault of a user who is refused, and null otherwise.
+   Lumarin::Ref<MethodFault> BecomeUser();
+
+private:
+   std::optional<ImpersonateOnStack> _user;
 };
 
 }  // namespace Tavor

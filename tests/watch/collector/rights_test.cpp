@@ -1,10 +1,9 @@
 // Nobody learns through a collector what a call of his own would not tell him.
 
-#include <lumarin/impersonate.h>
-
 #include <tavor/privChecker.h>
 
 #include "fixture.h"
+#include "support/users.h"
 
 using namespace Test;
 using Lumarin::Authorize::AuthEntity;
@@ -136,23 +135,12 @@ TEST_F(RightsTest, NoSessionReachesWhatBelongsToAnother) {
    EXPECT_EQ(Told(_client->NextPage("0")), "d2 name=b");
 }
 
-class Users : public virtual Lumarin::Impersonate::ImpersonateManager, public Lumarin::ObjectImpl {
-public:
-   bool IsImpersonatingSession(Lumarin::Session* session) override { return current == session; }
-   bool Impersonate(Lumarin::Session* session) override { return !refuses && (current = session); }
-   bool RevertToSelf(Lumarin::Session*) override { return std::exchange(current, nullptr); }
-
-   std::atomic<bool> refuses{false};
-   static inline thread_local Lumarin::Session* current = nullptr;
-};
-
 TEST_F(RightsTest, GettersRunAsTheClient) {
-   const Ref<Users> users(new Users());
-   Lumarin::Impersonate::SetImpersonateManager(users);
+   Users users;
    std::atomic<int> reads{0};
    _network.onRead = [&](NetworkObject*) {
       reads++;
-      EXPECT_EQ(Users::current, _client->session.Get());
+      EXPECT_EQ(Users::GetCurrent(), _client->session.Get());
       EXPECT_EQ(Tavor::GetCurrentActivation()->_session, _client->session);
    };
    Watch({"d1", "d2", "d3"});
@@ -162,12 +150,11 @@ TEST_F(RightsTest, GettersRunAsTheClient) {
 
    const ReplyRef wait = _client->Wait("1");
    _client->AwaitRest();
-   users->refuses = true;
+   users.Refuse(_client->session);
    Rename("d1", "x");
    EXPECT_EQ(Told(wait), "SecurityError");
-   users->refuses = false;
+   users.Refuse(nullptr);
    EXPECT_EQ(Told(_client->Check("1")), "2: modify d1 name=x");
-   Lumarin::Impersonate::SetImpersonateManager(nullptr);
 }
 
 }  // namespace

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <atomic>
+
+#include <lumarin/impersonate.h>
+
+// While it lives, the process runs calls as their users. A thread is the user of one session at a time, or
+// the process.
+class Users {
+public:
+   Users() { Lumarin::Impersonate::SetImpersonateManager(_manager); }
+   Users(const Users&) = delete;
+   ~Users() { Lumarin::Impersonate::SetImpersonateManager(nullptr); }
+
+   static Lumarin::Session* GetCurrent() { return Manager::current; }
+   void Refuse(Lumarin::Session* session) { _manager->refused = session; }
+
+private:
+   class Manager : public virtual Lumarin::Impersonate::ImpersonateManager, public Lumarin::ObjectImpl {
+   public:
+      bool IsImpersonatingSession(Lumarin::Session* session) override { return current == session; }
+      bool Impersonate(Lumarin::Session* session) override {
+         return current == nullptr && session != refused && (current = session);
+      }
+      bool RevertToSelf(Lumarin::Session*) override {
+         current = nullptr;
+         return true;
+      }
+
+      static inline thread_local Lumarin::Session* current = nullptr;
+      std::atomic<Lumarin::Session*> refused{nullptr};
+   };
+
+   const Lumarin::Ref<Manager> _manager{new Manager()};
+};
