@@ -48,7 +48,7 @@ TEST_P(Calls, EveryShapeOfMethodAnswersAndLeavesNoEntry) {
    client->Echo("later", later.GetCompletion(), later.item);
    EXPECT_EQ(later.Get(), "later");
    EXPECT_FALSE(later.item->Cancel());
-   EXPECT_THAT(host.ListCommands(), IsEmpty());
+   EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
 }
 
 TEST_P(Calls, RandomValuesComeBackTheSame) {
@@ -89,7 +89,7 @@ TEST_P(Calls, WhatCannotBeWrittenIsAFault) {
    const Ref<Rack::SwitchStub> other(
       new Rack::SwitchStub(std::string("switch:1\0b", 10), client.adapter, nullptr));
    EXPECT_EQ(GetOutcome([&] { return other->Echo("x"); }), "qadel.fault.SystemError: internal error");
-   EXPECT_THAT(host.ListCommands(), IsEmpty());
+   EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
 }
 
 TEST_P(Calls, AFailedCallIsDumpedWithoutItsSecrets) {
@@ -289,7 +289,7 @@ TEST(Adapters, RefuseWhatCannotWork) {
    EXPECT_THAT(log.GetLines(), testing::Contains("4 : DornStubAdapterImpl::Invoke is not supported"));
 }
 
-TEST(Adapters, AnOutcomeThatTheDatabaseRefusesIsAFaultAllTheSame) {
+TEST(Adapters, WhatTheDatabaseRefusesIsAFault) {
    CapturedLog log;
    const ScopedSetting limit("dorn/maxUserMB", 1);
    const SwitchHost host;
@@ -300,6 +300,13 @@ TEST(Adapters, AnOutcomeThatTheDatabaseRefusesIsAFaultAllTheSame) {
    Later call = StartHold(guest);
    host.served->TakeHeld(1)[0]->_response->SetError(new Tavor::Fault::SystemError(large + large));
    EXPECT_EQ(call.Get(), "qadel.fault.SystemError: internal error");
+
+   const DornContext context(guest.svc->GetDb());
+   context[AddEntry(context, COMMANDS) + "image"] = large;
+   Later refused;
+   guest->Echo(large, refused.GetCompletion(), refused.item);
+   EXPECT_EQ(refused.Get(), "qadel.fault.SystemError: internal error");
+   EXPECT_EQ(GetOutcome([&] { return guest->Echo(large); }), "qadel.fault.SystemError: internal error");
 }
 
 TEST(Adapters, EachHasItsOwnMeter) {

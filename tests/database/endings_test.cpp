@@ -97,6 +97,7 @@ TEST_P(Load, TheEntriesLeftAreThoseOfTheCancelledCalls) {
    isOver = true;
    Join(std::move(cancellers));
 
+   ComesTrue([&] { return host.ListCommands().size() == cancelled.size(); });
    std::multiset<std::string> left;
    for (const std::string& entry : host.ListCommands())
       left.insert(Read(DornContext(host.svc->GetDb()), entry + "op/invoke/in/args/#text"));
@@ -208,6 +209,28 @@ TEST(Processes, CallsEndWithAKilledServerAndWorkAgainWithTheNext) {
    EXPECT_EQ(GetOutcome([&] { return client->Echo("x"); }), UNREACHABLE);
    server = StartServer(socket);
    EXPECT_EQ(client->Echo("back"), "back");
+   unlink(socket.c_str());
+}
+
+TEST(Processes, AServerThatStandsStillHoldsUpNobody) {
+   const std::string socket = MakeTreeName();
+   Ref<SysCommand> server = StartServer(socket);
+   const SwitchClient client(ConnectAsGuest(socket));
+   Later stopping;
+   client->Run(stopping.GetCompletion(), stopping.item);
+   std::this_thread::sleep_for(std::chrono::milliseconds(200));
+   for (int i = 0; i < 1000; i++) {
+      Later call = StartHold(client);
+      EXPECT_TRUE(call.item->Cancel());
+      EXPECT_EQ(call.Get(), CANCELED);
+   }
+   const DornContext context(client.svc->GetDb());
+   Dorn_SetCtxAsync(context);
+   Dorn_BeginTransaction(context);
+   const std::string status = AddEntry(context, COMMANDS) + "status";
+   EXPECT_EQ(Dorn_CommitAndWait(context, status.c_str(), 50), 0);
+   server = nullptr;
+   EXPECT_EQ(stopping.Get(), UNREACHABLE);
    unlink(socket.c_str());
 }
 

@@ -23,7 +23,6 @@ using Lumarin::Service::Logger;
 
 const char* const SOURCE = "lib/tavor/dornAdapter";
 
-const unsigned int BLOCKING_TIMEOUT_MS = 30 * 60 * 1000;
 const unsigned int WAIT_SLICE_MS = 10;
 const int UNREACHABLE_CODES[] = {DORN_TREE_GONE, -33, -32, -31, DORN_NOT_SERVED};
 
@@ -86,14 +85,17 @@ std::string ShowArgument(DataField* parameter, Any* value) {
 
 }  // namespace
 
+CallWire::CallWire(DornSvc* svc) : DornWire(svc) {
+   DornError::Check(Dorn_SetCtxAsync(*this));
+   DornError::Check(Dorn_SetCtxParam(*this, DORN_PARAM_WAIT_FUNC, WaitFunc));
+}
+
 DornCaller::DornCaller(Logger* logger, DornSvc* svc, const std::string& path)
    : logger(logger), svc(svc), registry(GetRegistry(svc)), path(path) {}
 
-std::string DornCaller::StartInvokeInt(MoRef* target, ManagedMethod* method, const RefVector<Any>& args,
-                                       const Lumarin::Functor<void, const std::string&>& beforeCommit) const {
+std::string DornCaller::StartInvokeInt(DornWire& wire, MoRef* target, ManagedMethod* method,
+                                       const RefVector<Any>& args) const {
    LUMARIN_ASSERT(method != nullptr, "method != __null", SOURCE);
-   DornWire wire(svc);
-   DornTransaction transaction(wire);
    char made[DORN_PATH_SIZE];
    DornError::Check(Dorn_NewArrayIndex(wire, (path + "cmd/##/").c_str(), made));
    const std::string entry = made;  // absolute, like all that the database gives
@@ -105,25 +107,11 @@ std::string DornCaller::StartInvokeInt(MoRef* target, ManagedMethod* method, con
       LUMARIN_LOG(logger, Logger::Error, "PutParameters failed: %1", e);
       ThrowInvalidRequest("");
    }
-   if (beforeCommit.IsSet())
-      beforeCommit(entry);
-   transaction.Commit();
    return entry;
 }
 
-void DornCaller::WaitForStatus(const std::string& entry) const {
-   const std::string status = entry + "status/";
-   const DornWire wire(svc);
-   DornError::Check(Dorn_SetCtxParam(wire, DORN_PARAM_WAIT_FUNC, WaitFunc));
-   char publisher[DORN_PATH_SIZE];
-   if (Dorn_GetPubConnection(svc->GetDb(), status.c_str(), publisher) != 0)
-      throw DornError(DORN_NOT_SERVED);
-   DornError::Check(Dorn_WaitForChange(wire, status.c_str(), "", 0, BLOCKING_TIMEOUT_MS));
-}
-
-void DornCaller::CompleteInvoke(const std::string& entry, ManagedMethod* method, Ref<Any>& result,
-                                Ref<MethodFault>& fault) const {
-   DornWire wire(svc);
+void DornCaller::CompleteInvoke(DornWire& wire, const std::string& entry, ManagedMethod* method,
+                                Ref<Any>& result, Ref<MethodFault>& fault) const {
    const std::string status = wire[entry + "status/"];
    if (status == "error") {
       fault = GetFault(wire, entry);

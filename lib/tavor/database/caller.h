@@ -1,9 +1,6 @@
 #pragma once
 
 // The client's half of the protocol in commands.h: writes a call as an entry, and reads its outcome.
-//
-// It is all that a stub adapter gives up when it is terminated. Each call holds it from its start, and so
-// never loses the database under its feet. It does not change, and any thread may use it.
 
 #include <lumarin/log.h>
 
@@ -12,21 +9,27 @@
 
 namespace Tavor {
 
+// The wire of a call. It never waits for the server's process, which may stand still.
+class CallWire : public DornWire {
+public:
+   explicit CallWire(Lumarin::Dorn::DornSvc* svc);
+};
+
+// All that a stub adapter gives up when it is terminated. Each call holds it from its start, and so never
+// loses the database under its feet. It does not change, and any thread may use it.
 class DornCaller : public Lumarin::ObjectImpl {
 public:
    DornCaller(Lumarin::Service::Logger* logger, Lumarin::Dorn::DornSvc* svc, const std::string& path);
 
-   // Returns the entry. `beforeCommit` gets it earlier, while no server can see it. Throws `DornError`, and
-   // the fault `InvalidRequest` when a required argument is missing.
-   std::string StartInvokeInt(MoRef* target, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
-                              const Lumarin::Functor<void, const std::string&>& beforeCommit = {}) const;
-
-   void WaitForStatus(const std::string& entry) const;
+   // Writes the call into the wire's transaction, and returns its entry. Throws `DornError`, and the fault
+   // `InvalidRequest` when a required argument is missing.
+   std::string StartInvokeInt(DornWire& wire, MoRef* target, ManagedMethod* method,
+                              const Lumarin::RefVector<Any>& args) const;
 
    // Gives the result or else a fault, and removes the entry. Without an outcome it throws the fault
    // `HostNotReachable` and leaves the entry.
-   void CompleteInvoke(const std::string& entry, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                       Lumarin::Ref<MethodFault>& fault) const;
+   void CompleteInvoke(DornWire& wire, const std::string& entry, ManagedMethod* method,
+                       Lumarin::Ref<Any>& result, Lumarin::Ref<MethodFault>& fault) const;
 
    void KeepAlive() const;  // logs its failure
 

@@ -94,7 +94,7 @@ void DornServerAdapterImpl::Start() {
    // Losses first: no session may be made whose end would pass unseen.
    _registry->RegisterCallback(CONNECTION_ERRORS, DornCallbackRegistry::PATTERN,
                                Lumarin::MakeFunctor(this, &DornServerAdapterImpl::DornConnectionCb));
-   _registry->RegisterCallback(GetCommandPattern(), DornCallbackRegistry::PATTERN,
+   _registry->RegisterCallback(GetCommandPattern(), DornCallbackRegistry::NEW_ONLY,
                                Lumarin::MakeFunctor(this, &DornServerAdapterImpl::DornCmdCb));
 }
 
@@ -122,10 +122,6 @@ void DornServerAdapterImpl::Stop() {
 // The thread is the pool's and has nothing else to do, so it runs the last command itself if the server lets
 // it.
 void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
-   while (records != nullptr && records->kind != DORN_NEWLY_SET)
-      records = records->next;
-   if (records == nullptr)
-      return;
    Ref<DirectAdapterServer> directServer;
    Ref<Activation> last;
    {
@@ -135,8 +131,7 @@ void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
       directServer = dynamic_cast<DirectAdapterServer*>(_server.Get());
       DornWire wire(_svc);
       for (; records != nullptr; records = records->next)
-         if (records->kind == DORN_NEWLY_SET)
-            last = TakeUp(wire, records->path, directServer == nullptr || records->next != nullptr);
+         last = TakeUp(wire, records->path, directServer == nullptr || records->next != nullptr);
    }
    if (last != nullptr)
       directServer->InvokeHere(last);

@@ -24,6 +24,8 @@ using Lumarin::System::ScopedLock;
 
 const char* const SOURCE = "lib/tavor/dornAdapter";
 
+const unsigned int BLOCKING_TIMEOUT_MS = 30 * 60 * 1000;
+
 [[noreturn]] void RefusePlainForm(const char* operation) {
    LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "DornStubAdapterImpl::%1 is not supported", operation);
    throw Fault::NotSupported::Exception(new Fault::NotSupported());
@@ -125,6 +127,7 @@ public:
    bool Abandon() {
       if (!Claim())
          return false;
+      Unregister();
       Release();
       return true;
    }
@@ -134,13 +137,16 @@ public:
 private:
    bool Claim() { return !_isClaimed.exchange(true); }
 
-   void DornStatusCb(DornUpdateInfo*) {
+   void DornStatusCb(DornUpdateInfo* record) {
       if (!Claim())
          return;
+      Unregister();  // or the end of the entry would be another notice
       Ref<Any> result;
       Ref<MethodFault> fault;
       try {
-         _caller->CompleteInvoke(_entry, _method, result, fault);
+         DornError::Check(record->result);
+         CallWire wire(_caller->svc);
+         _caller->CompleteInvoke(wire, _entry, _method, result, fault);
       } catch (const DornError& error) {
          fault = GetFaultOfDornError(error);
       } catch (const MethodFault::Exception& e) {
@@ -152,7 +158,10 @@ private:
       Complete(fault, fault != nullptr ? nullptr : result);
    }
 
-   void CancelInt() { Complete(Ref<MethodFault>(new Fault::RequestCanceled()), nullptr); }
+   void CancelInt() {
+      Unregister();
+      Complete(Ref<MethodFault>(new Fault::RequestCanceled()), nullptr);
+   }
 
    void Complete(MethodFault* fault, Any* result) {
       const InvokeCompletion completion = Release();
@@ -160,11 +169,14 @@ private:
       completion(this, error.get(), result);
    }
 
+   void Unregister() {
+      if (!_entry.empty())
+         _caller->registry->UnregisterCallback(_entry + "status/");
+   }
+
    // Afterwards the caller's handle holds nothing.
    InvokeCompletion Release() {
       _pending.reset();
-      if (!_entry.empty())
-         _caller->registry->UnregisterCallback(_entry + "status/");
       _caller = nullptr;
       return std::move(_completion);
    }
@@ -188,10 +200,12 @@ void DornStubAdapterImpl::Invoke_Task(MoRef* target, ManagedMethod* method, RefV
    const Ref<DornCaller> caller = GetCaller();
    Ref<MethodFault> fault;
    try {
-      const std::string entry = caller->StartInvokeInt(target, method, args);
       const PendingInvoke pending(this);
-      caller->WaitForStatus(entry);
-      caller->CompleteInvoke(entry, method, result, fault);
+      CallWire wire(caller->svc);
+      DornTransaction transaction(wire);
+      const std::string entry = caller->StartInvokeInt(wire, target, method, args);
+      transaction.CommitAndWait(entry + "status/", BLOCKING_TIMEOUT_MS);
+      caller->CompleteInvoke(wire, entry, method, result, fault);
    } catch (const DornError& error) {
       LUMARIN_LOG(GetDefaultLogger(), Logger::Warning, "Got dorn error %1 (%2) when invoking [%3] on [%4]",
                   error.GetCode(), error.GetMsg(), method->GetName(), target);
@@ -213,8 +227,10 @@ void DornStubAdapterImpl::StartInvoke_Task(MoRef* target, ManagedMethod* method,
    const Ref<ScheduledItem> previous = std::exchange(item, call);
    try {
       try {
-         caller->StartInvokeInt(target, method, args,
-                                [&call](const std::string& entry) { call->RegisterForCompletion(entry); });
+         CallWire wire(caller->svc);
+         DornTransaction transaction(wire);
+         call->RegisterForCompletion(caller->StartInvokeInt(wire, target, method, args));
+         transaction.Commit();
       } catch (const DornError& error) {
          LUMARIN_LOG(GetDefaultLogger(), Logger::Verbose, "StartInvoke: dorn error %1 (%2), [%3] on [%4]",
                      error.GetCode(), error.GetMsg(), method->GetName(), target);

@@ -25,7 +25,7 @@ void Channel::Start() {
 
 void Channel::AwaitInput() {
    _watcher.WhenReadable([self = shared_from_this()] {
-      if (self->_sincePool < MOST_ON_LOOP && !self->_isTakingIn)
+      if (self->_place == ON_LOOP || (self->_sincePool < MOST_ON_LOOP && !self->_isTakingIn))
          return self->Receive(CHUNK_SIZE);
       self->_sincePool = 0;
       QueuePoolWork([self] { self->Receive(MOST_IN_POOL); });

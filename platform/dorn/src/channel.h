@@ -3,8 +3,8 @@
 // One end of a Unix socket that carries messages. It holds no thread, and no buffer while it is idle.
 //
 // Sending never waits for the peer: what the socket does not take is kept. Receiving runs on one of the
-// layer's event loops; long messages and floods go on in the pool. There they queue behind the notices that
-// they have caused, so a peer cannot make work faster than the pool begins it.
+// layer's event loops. From a peer that is not trusted, long messages and floods go on in the pool. There
+// they queue behind the notices that they have caused, so it cannot make work faster than the pool begins it.
 //
 // Any thread may use it. The order of the locks: receiving, a tree's, sending, the queue's.
 
@@ -37,7 +37,8 @@ public:
    bool HasEnded() const { return _hasEnded; }
 
 protected:
-   explicit Channel(FileDescriptor socket) : _watcher(std::move(socket)) {}
+   enum Place { ON_LOOP, ALSO_IN_POOL };  // of receiving
+   Channel(FileDescriptor socket, Place place) : _place(place), _watcher(std::move(socket)) {}
 
    // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
    // answered with false, is hung up on. What OnMessage queues is flushed.
@@ -56,6 +57,7 @@ private:
    void SendNoLock();
    bool Recharge(const std::string& buffer, std::size_t& charged);
 
+   const Place _place;
    SocketWatcher _watcher;
 
    std::mutex _receiveLock;

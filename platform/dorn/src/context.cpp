@@ -20,7 +20,9 @@ int DornCtx::End(bool commit) {
       return 0;
    if (!wasInTransaction)
       return DORN_BAD_ARGUMENT;
-   return changes.empty() ? _db->Refresh("/") : _db->Commit(std::move(changes));
+   if (changes.empty())
+      return Refresh("/");
+   return isAsync ? _db->Post(std::move(changes)) : _db->Commit(std::move(changes));
 }
 
 int DornCtx::Write(Change change) {
@@ -67,7 +69,7 @@ bool DornCtx::ReadHere(const std::string& path, Text& text) const {
 int DornCtx::Read(const std::string& path, Text& text) {
    if (ReadHere(path, text))
       return 0;
-   const int result = _db->Refresh(path);
+   const int result = Refresh(path);
    if (result == 0)
       text = _db->GetTree().Read(path).text;
    return result;
@@ -83,7 +85,7 @@ int DornCtx::ReadWithDefault(const std::string& path, Text& text) {
 int DornCtx::FindNextSibling(const std::string& path, std::string& sibling) {
    const std::string parent(GetParent(path));
    const std::string_view name = GetLastName(path);
-   if (const int result = _db->Refresh(parent + std::string(KEEP_ALIVE)); result < 0)
+   if (const int result = Refresh(parent + std::string(KEEP_ALIVE)); result < 0)
       return result;
    std::string next(name);
    do {
@@ -104,16 +106,32 @@ int DornCtx::FindNextSibling(const std::string& path, std::string& sibling) {
 int DornCtx::Wait(const std::string& path, const std::string& known, unsigned int timeoutMs) {
    if (Text own; ReadHere(path, own) && (own ? *own : "") != known)
       return 0;
-   for (;;) {
+   if (const int result = Refresh(path); result < 0)
+      return result;
+   const auto waiter = std::make_shared<Waiter>(known);
+   _db->GetTree().AddWaiter(path, waiter);
+   return Await(path, waiter, timeoutMs);
+}
+
+int DornCtx::EndAndWait(const std::string& path, unsigned int timeoutMs) {
+   const auto waiter = std::make_shared<Waiter>("");
+   _db->GetTree().AddEarlyWaiter(path, waiter);
+   const int result = End(true);
+   if (result == 0)
+      return Await(path, waiter, timeoutMs);
+   _db->GetTree().RemoveWaiter(path, waiter);
+   return result;
+}
+
+int DornCtx::Await(const std::string& path, const std::shared_ptr<Waiter>& waiter, unsigned int timeoutMs) {
+   while (timeoutMs > 0) {
       const unsigned int slice = std::min(timeoutMs, LONGEST_WAIT_MS);
-      int result = _db->Refresh(path);
-      if (result == 0)
-         result = _db->GetTree().Wait(path, known, Lumarin::Deadline::After(slice * 1000LL));
-      if (result <= 0)
-         return result;
-      if ((timeoutMs -= slice) == 0)
-         return 0;
-      if (waitFunc)
+      if (const std::optional<int> result = waiter->Wait(Lumarin::Deadline::After(slice * 1000LL)))
+         return *result;
+      timeoutMs -= slice;
+      if (timeoutMs > 0 && waitFunc)
          waitFunc(&timeoutMs);
    }
+   const bool isOver = _db->GetTree().RemoveWaiter(path, waiter);
+   return isOver ? 0 : *waiter->Wait(Lumarin::Deadline::ForTimeout(-1));  // it is being woken
 }

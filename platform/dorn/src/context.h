@@ -19,13 +19,18 @@ public:
    int ReadWithDefault(const std::string& path, Lumarin::Dorn::Text& text);
    int FindNextSibling(const std::string& path, std::string& sibling);  // "" at the end
    int Wait(const std::string& path, const std::string& known, unsigned int timeoutMs);
+   int EndAndWait(const std::string& path, unsigned int timeoutMs);
 
    std::string currentPath = "/";
+   bool isAsync = false;
    DornWaitFunc waitFunc = nullptr;
 
 private:
    bool IsRemovedHere(const std::string& path, std::size_t since = 0) const;
    bool ReadHere(const std::string& path, Lumarin::Dorn::Text& text) const;
+   int Refresh(const std::string& path) { return isAsync ? 0 : _db->Refresh(path); }
+   int Await(const std::string& path, const std::shared_ptr<Lumarin::Dorn::Waiter>& waiter,
+             unsigned int timeoutMs);
 
    const Lumarin::Ref<DornDb> _db;
    bool _isInTransaction = false;

@@ -18,6 +18,8 @@ struct DornDb : Lumarin::ObjectImpl {
 
    virtual int Reserve(const std::string& array, Lumarin::Dorn::Number& number) = 0;
    virtual int Commit(Lumarin::Dorn::Changes changes) = 0;
+   // The same without waiting for the tree's process. What that refuses later, it takes back.
+   virtual int Post(Lumarin::Dorn::Changes changes) { return Commit(std::move(changes)); }
 
    // Of its own connection with 0.
    virtual std::optional<Lumarin::Dorn::Identity> Identify(Lumarin::Dorn::Number connection) = 0;

@@ -89,6 +89,13 @@ int Dorn_SetCtxParam(DornCtx* ctx, int param, DornWaitFunc fn) {
    return 0;
 }
 
+int Dorn_SetCtxAsync(DornCtx* ctx) {
+   if (!ctx)
+      return DORN_BAD_ARGUMENT;
+   ctx->isAsync = true;
+   return 0;
+}
+
 int Dorn_GetCurrentPath(DornCtx* ctx, char* out) {
    return ctx ? GiveOut(ctx->currentPath, out) : DORN_BAD_ARGUMENT;
 }
@@ -186,6 +193,10 @@ int Dorn_EndTransaction(DornCtx* ctx, int commit) {
 int Dorn_WaitForChange(DornCtx* ctx, const char* path, const char* known, int, unsigned int timeoutMs) {
    return WithPath(ctx, path,
                    [&](const std::string& plain) { return ctx->Wait(plain, known ? known : "", timeoutMs); });
+}
+
+int Dorn_CommitAndWait(DornCtx* ctx, const char* path, unsigned int timeoutMs) {
+   return WithPath(ctx, path, [&](const std::string& plain) { return ctx->EndAndWait(plain, timeoutMs); });
 }
 
 int Dorn_GetPubConnection(DornDb* db, const char* path, char* out) {

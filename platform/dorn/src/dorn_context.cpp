@@ -117,3 +117,8 @@ void DornTransaction::Commit() {
    DornError::Check(Dorn_EndTransaction(_context, 1));
    _isOpen = false;
 }
+
+void DornTransaction::CommitAndWait(const std::string& path, unsigned int timeoutMs) {
+   DornError::Check(Dorn_CommitAndWait(_context, path.c_str(), timeoutMs));
+   _isOpen = false;
+}

@@ -14,14 +14,14 @@ class DornCallbackRegistryImpl : public virtual DornCallbackRegistry, public Obj
 public:
    explicit DornCallbackRegistryImpl(DornDb* db) : _db(db) {}
 
-   void RegisterCallback(const std::string& pattern, int,
+   void RegisterCallback(const std::string& pattern, int mode,
                          const Functor<void, DornUpdateInfo*>& callback) override {
       std::string plain;
       if (Resolve("/", pattern.c_str(), plain) < 0 || !callback.IsSet())
          throw InvalidArgumentException(pattern);
       if (IsKeepAlive(plain))
          _db->Refresh(plain);  // a guest hears of these only when it has asked
-      Replace(plain, std::make_shared<Watch>(plain, callback));
+      Replace(plain, std::make_shared<Watch>(plain, callback, mode == NEW_ONLY));
    }
 
    void UnregisterCallback(const std::string& pattern) override {

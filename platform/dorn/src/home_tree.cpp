@@ -125,6 +125,11 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
    if (isFirst != (request.type == Message::HELLO) || (isFirst && request.number != PROTOCOL_VERSION))
       return false;
    Connect(guest, round);
+   if (request.type == Message::POST) {
+      if (const int result = CommitChanges(guest, request.changes, round); result < 0)
+         TakeBack(*guest, request.changes, result, round);
+      return true;
+   }
    Message reply{Message::REPLY};
    switch (request.type) {
       case Message::HELLO: reply.text = guest->identity.userName; break;
@@ -148,6 +153,16 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
    round.QueueNews();
    guest->channel->Queue(std::move(reply));
    return true;
+}
+
+// A guest has made the entries of a refused commit already, on its own side.
+void HomeTree::TakeBack(Member& guest, const Changes& changes, int result, Round& round) {
+   Message refusal{Message::UPDATE, result};
+   for (const Change& change : changes)
+      if (change.kind == Change::CREATE)
+         refusal.changes.push_back({Change::REMOVE, change.path});
+   guest.channel->Queue(std::move(refusal));
+   round.Flush(guest.channel);
 }
 
 // Guests remember which arrays are served.
@@ -294,7 +309,7 @@ void HomeTree::ApplyRemove(const Store::Place& place, const Change& change, Roun
          if (keepAlive.kind == Change::SET && IsBelow(keepAlive.path, change.path))
             TellFollowers({Change::REMOVE, keepAlive.path}, round);
    }
-   std::unique_ptr<Entry> entry = Remove(place, change.path, round);
+   std::unique_ptr<Entry> entry = Remove(place, change.path, 0, round);
    if (!entry)
       return;
    Connection& connection = _connections.at(entry->publisher);

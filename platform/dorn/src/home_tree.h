@@ -61,6 +61,7 @@ private:
    int CheckArray(std::string_view array);
    int ReserveNumbers(std::string_view array, unsigned count, Number& first);
    int CommitChanges(const std::shared_ptr<Member>& member, Changes& changes, Round& round);
+   void TakeBack(Member& guest, const Changes& changes, int result, Round& round);
    int Check(Member& member, const Changes& changes);
    int CheckGuestChange(Member& guest, const Change& change, const Store::Place& place);
    void Apply(const Change& change, Round& round);

@@ -33,12 +33,14 @@ Aftermath::~Aftermath() {
       channel->Flush();
 }
 
-void Aftermath::Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path) {
+void Aftermath::Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path, int result) {
+   if (watch->wantsNewOnly && kind != DORN_NEWLY_SET)
+      return;
    if (watch->notice >= _notices.size() || _notices[watch->notice].watch != watch) {
       watch->notice = _notices.size();
       _notices.push_back({watch, {}});
    }
-   _notices[watch->notice].records.push_back({nullptr, kind, path});
+   _notices[watch->notice].records.push_back({nullptr, kind, path, result});
 }
 
 void Aftermath::Deliver(Notice& notice) {
@@ -117,7 +119,7 @@ void Listeners::NoteRemoved(std::string_view top, std::string_view prefix, const
       NotifyPatterns(path.assign(prefix).append(node.first), DORN_REMOVED, aftermath);
    for (const auto& [single, watches] : RangeBelow(_singles, top))
       for (const std::shared_ptr<Watch>& watch : watches)
-         aftermath.Notify(watch, DORN_REMOVED, single);
+         aftermath.Notify(watch, DORN_REMOVED, single, result);
    const auto waiters = RangeBelow(_waiters, top);
    for (auto& waiting : waiters)
       aftermath.Wake(std::move(waiting.second), result);

@@ -34,17 +34,19 @@ private:
 };
 
 struct Watch {
-   Watch(const std::string& pattern, const Functor<void, DornUpdateInfo*>& callback)
-      : pattern(pattern), callback(callback) {}
+   Watch(const std::string& pattern, const Functor<void, DornUpdateInfo*>& callback, bool wantsNewOnly)
+      : pattern(pattern), callback(callback), wantsNewOnly(wantsNewOnly) {}
 
    const std::string pattern;
    const Functor<void, DornUpdateInfo*> callback;
+   const bool wantsNewOnly;
    std::atomic<bool> isActive{true};
    std::size_t notice = 0;  // its place in the aftermath of the running commit, if it has one there
 };
 
 struct Waiter : Outcome {
-   std::string known;
+   explicit Waiter(const std::string& known) : known(known) {}
+   const std::string known;
 };
 
 // What is left to do when the tree's lock is released. Declare it before the lock's guard.
@@ -54,7 +56,7 @@ public:
    Aftermath(const Aftermath&) = delete;
    ~Aftermath();
 
-   void Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path);
+   void Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path, int result = 0);
    void Wake(std::shared_ptr<Waiter> waiter, int result) { _woken.emplace_back(std::move(waiter), result); }
    void Flush(std::shared_ptr<Channel> channel) { _channels.push_back(std::move(channel)); }
    void Free(Nodes nodes) { _garbage.push_back(std::move(nodes)); }
@@ -83,8 +85,8 @@ public:
    bool IsServed(std::string_view array) const;
 
    void NoteSet(const std::string& path, const std::string& text, bool isNew, Aftermath& aftermath);
-   // All at and below `top` has gone; `nodes` was set of it, with `prefix` before their keys. Waits there end
-   // with `result`.
+   // All at and below `top` has gone; `nodes` was set of it, with `prefix` before their keys. Waits and
+   // watches for one path there get `result`.
    void NoteRemoved(std::string_view top, std::string_view prefix, const Nodes& nodes, int result,
                     Aftermath& aftermath);
 

@@ -4,6 +4,7 @@
 // member has one connection at a time. The tree's lock guards what is not constant or atomic.
 
 #include <atomic>
+#include <bitset>
 #include <map>
 #include <memory>
 
@@ -34,7 +35,7 @@ public:
    bool Take(Number number);
 
 private:
-   std::map<Number, std::uint64_t> _unused;  // by the first number, a bit for each
+   std::map<Number, std::bitset<LEASE_SIZE>> _unused;  // by the first number
 };
 
 struct Member {

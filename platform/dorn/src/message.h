@@ -19,7 +19,7 @@ const Number PROTOCOL_VERSION = 1;
 const std::size_t LENGTH_SIZE = 4;
 const std::size_t MOST_MESSAGE_SIZE = 64 << 20;
 const std::size_t MOST_CHANGES = 1 << 18;  // short ones take more memory than bytes on the socket
-const unsigned LEASE_SIZE = 64;
+const unsigned LEASE_SIZE = 1024;
 
 struct Message {
    enum Type : std::uint8_t {
@@ -31,8 +31,10 @@ struct Message {
       SYNC = 5,    // only asks for a reply
       // From the tree's process.
       REPLY = 6,
-      UPDATE = 7,   // one commit, as far as the guest may see it
-      UNSERVED = 8  // an array may have lost its server
+      UPDATE = 7,    // one commit, as far as the guest may see it; with a `result`, the end of a refused POST
+      UNSERVED = 8,  // an array may have lost its server
+      // From a guest, without a reply.
+      POST = 9  // a COMMIT that the guest has repeated already
    };
 
    Type type;

@@ -1,5 +1,5 @@
 // A guest's side of the socket; sharing.cpp has the other. The guest reads in its Replica, and asks the
-// tree's process only to commit, and now and then for numbers.
+// tree's process only to commit, and now and then for numbers. What belongs to calls it only sends.
 
 #include <deque>
 #include <set>
@@ -16,24 +16,35 @@ const long long HELLO_TIMEOUT = 10 * 1000000;
 
 // One connection, from its start to its loss. A reply takes effect where it is received, and so in its order
 // among the updates.
+//
+// All threads of the pool may wait for what it receives, so it does without them.
 class Link : public Channel {
 public:
    Link(FileDescriptor socket, std::shared_ptr<Replica> replica)
-      : Channel(std::move(socket)), _replica(std::move(replica)) {}
+      : Channel(std::move(socket), ON_LOOP), _replica(std::move(replica)) {}
 
    // Gives the reply's result, DORN_TREE_GONE when none comes.
    int Ask(Message request, long long timeout = -1) {
-      const auto question = std::make_shared<Question>();
-      question->request = request;
-      {
-         const std::lock_guard<std::mutex> lock(_lock);
-         if (_isLost)
-            return DORN_TREE_GONE;
-         _questions.push_back(question);
-         Queue(std::move(request));
-      }
+      std::unique_lock<std::mutex> lock(_lock);
+      if (_isLost)
+         return DORN_TREE_GONE;
+      const std::shared_ptr<Question> question = AskNoLock(std::move(request));
+      lock.unlock();
       Flush();
       return question->Wait(Deadline::ForTimeout(timeout)).value_or(DORN_TREE_GONE);
+   }
+
+   // The changes take effect here first. Under the lock, or those made after the end would stay for ever.
+   int Post(Changes changes) {
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         if (_isLost || HasStaleEntryNoLock(changes))
+            return DORN_TREE_GONE;
+         _replica->Repeat(changes, true);
+         Queue({Message::POST, 0, 0, {}, std::move(changes)});
+      }
+      Flush();
+      return 0;
    }
 
    int Reserve(const std::string& array, Number& number) {
@@ -49,10 +60,7 @@ public:
    // Whether an entry is made with a number that an earlier connection got.
    bool HasStaleEntry(const Changes& changes) {
       const std::lock_guard<std::mutex> lock(_lock);
-      for (const Change& change : changes)
-         if (change.kind == Change::CREATE && GetEntryNumber(GetLastName(change.path)) < _firstNumber)
-            return true;
-      return false;
+      return HasStaleEntryNoLock(changes);
    }
 
    std::string GetUserName() {
@@ -67,17 +75,40 @@ private:
       Message request;
    };
 
+   std::shared_ptr<Question> AskNoLock(Message request) {
+      const auto question = std::make_shared<Question>();
+      question->request = request;
+      _questions.push_back(question);
+      Queue(std::move(request));
+      return question;
+   }
+
+   bool HasStaleEntryNoLock(const Changes& changes) {
+      for (const Change& change : changes)
+         if (change.kind == Change::CREATE && GetEntryNumber(GetLastName(change.path)) < _firstNumber)
+            return true;
+      return false;
+   }
+
+   // With the first number of the last lease goes the request for the next one, so that nobody has to wait
+   // for that.
    bool TakeNumber(const std::string& array, Number& number) {
       const std::lock_guard<std::mutex> lock(_lock);
-      if (_nextNumber == _endNumber || _served.count(array) == 0)
+      if (_leases.empty() || _served.count(array) == 0)
          return false;
-      number = _nextNumber++;
+      if (_taken == 0 && _leases.size() == 1)
+         AskNoLock({Message::LEASE, 0, 0, array});
+      number = _leases.front() + _taken++;
+      if (_taken == LEASE_SIZE) {
+         _leases.pop_front();
+         _taken = 0;
+      }
       return true;
    }
 
    bool OnMessage(Message& message) override {
       if (message.type == Message::UPDATE) {
-         _replica->Repeat(message.changes, true);
+         _replica->Repeat(message.changes, true, message.result);
          return true;
       }
       std::unique_lock<std::mutex> lock(_lock);
@@ -113,16 +144,17 @@ private:
          const std::lock_guard<std::mutex> lock(_lock);
          _served.insert(request.text);
          _firstNumber = std::min(_firstNumber, reply.number);
-         _nextNumber = reply.number;
-         _endNumber = reply.number + LEASE_SIZE;
+         _leases.push_back(reply.number);
       }
    }
 
    void OnEnd() override {
-      _replica->Lose();
-      const std::lock_guard<std::mutex> lock(_lock);
+      std::unique_lock<std::mutex> lock(_lock);
       _isLost = true;
-      for (const std::shared_ptr<Question>& question : std::exchange(_questions, {}))
+      const auto questions = std::exchange(_questions, {});
+      lock.unlock();
+      _replica->Lose();
+      for (const std::shared_ptr<Question>& question : questions)
          question->Give(DORN_TREE_GONE);
    }
 
@@ -136,8 +168,8 @@ private:
    std::string _userName;
    std::set<std::string> _served;  // arrays
    Number _firstNumber = ~Number{0};
-   Number _nextNumber = 0;
-   Number _endNumber = 0;
+   std::deque<Number> _leases;  // by their first numbers
+   unsigned _taken = 0;         // of the first lease
 };
 
 class RemoteDb : public DornDb {
@@ -155,8 +187,8 @@ public:
 
    int Reserve(const std::string& array, Number& number) override {
       std::shared_ptr<Link> link;
-      const int result = GetLink(link);
-      return result < 0 ? result : link->Reserve(array, number);
+      bool isCurrent;
+      return FindLink(link, isCurrent) ? link->Reserve(array, number) : DORN_TREE_GONE;
    }
 
    int Commit(Changes changes) override {
@@ -168,6 +200,16 @@ public:
       if (link->HasStaleEntry(changes))
          return DORN_TREE_GONE;
       return link->Ask({Message::COMMIT, 0, 0, {}, std::move(changes)});
+   }
+
+   int Post(Changes changes) override {
+      const std::shared_ptr<Link> link = std::atomic_load(&_link);
+      const Number connection = _replica->GetConnection();
+      if (!link || !connection || !FitInMessage(changes))
+         return Commit(std::move(changes));
+      for (Change& change : changes)
+         change.author = connection;
+      return link->Post(std::move(changes));
    }
 
    std::optional<Identity> Identify(Number connection) override {
@@ -198,17 +240,21 @@ private:
       return link;
    }
 
-   // Gives a link that was alive just now, and all whose news are in the replica.
-   int GetLink(std::shared_ptr<Link>& link) {
+   // Gives a link that was alive just now. `isCurrent` says whether its news are in the replica.
+   bool FindLink(std::shared_ptr<Link>& link, bool& isCurrent) {
       link = std::atomic_load(&_link);
-      if (!link)
-         return DORN_TREE_GONE;
-      const bool isCurrent = link->CatchUp();
-      if (link->HasEnded() && !Reconnect(link))
+      isCurrent = link && link->CatchUp();
+      return link && (!link->HasEnded() || Reconnect(link));
+   }
+
+   // The same once they are.
+   int GetLink(std::shared_ptr<Link>& link) {
+      bool isCurrent;
+      if (!FindLink(link, isCurrent))
          return DORN_TREE_GONE;
       if (_wantsKeepAlives && !link->FollowsKeepAlives())
          return link->Ask({Message::FOLLOW});
-      return isCurrent && _replica->HasConnectionNode() ? 0 : link->Ask({Message::SYNC});
+      return isCurrent && _replica->GetConnection() ? 0 : link->Ask({Message::SYNC});
    }
 
    // Threads that have waited for another's attempt share its failure: it may have taken seconds.

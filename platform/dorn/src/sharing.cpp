@@ -114,7 +114,7 @@ private:
 class Guest : public Channel {
 public:
    Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota)
-      : Channel(std::move(socket)), _door(std::move(door)), _tree(tree), _quota(quota) {
+      : Channel(std::move(socket), ALSO_IN_POOL), _door(std::move(door)), _tree(tree), _quota(quota) {
       ++_quota.sockets;
    }
    ~Guest() override { --_quota.sockets; }

@@ -25,23 +25,24 @@ std::string Tree::FindNextChild(std::string_view parent, std::string_view name) 
    return _store.FindNextChild(parent, name);
 }
 
-int Tree::Wait(const std::string& path, const std::string& known, const Deadline& deadline) {
-   const auto waiter = std::make_shared<Waiter>();
-   waiter->known = known;
-   std::unique_lock<std::mutex> lock(_lock);
+void Tree::AddWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter) {
+   const std::lock_guard<std::mutex> lock(_lock);
    const Store::Place place = _store.Locate(path);
    const Node* node = _store.Find(place);
-   if (place.IsRemoved() || (node ? *node->text != known : !known.empty()))
-      return 0;
+   if (place.IsRemoved() || (node ? *node->text != waiter->known : !waiter->known.empty()))
+      waiter->Give(0);
+   else
+      _listeners.AddWaiter(path, waiter);
+}
+
+void Tree::AddEarlyWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter) {
+   const std::lock_guard<std::mutex> lock(_lock);
    _listeners.AddWaiter(path, waiter);
-   lock.unlock();
-   if (const std::optional<int> result = waiter->Wait(deadline))
-      return *result;
-   lock.lock();
-   if (_listeners.RemoveWaiter(path, waiter))
-      return 1;
-   lock.unlock();
-   return *waiter->Wait(Deadline::ForTimeout(-1));  // it is being woken
+}
+
+bool Tree::RemoveWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   return _listeners.RemoveWaiter(path, waiter);
 }
 
 void Tree::AddWatch(const std::shared_ptr<Watch>& watch) {
@@ -59,16 +60,17 @@ void Tree::Set(const Store::Place& place, const Change& change, Aftermath& after
 }
 
 // Gives the entry, emptied, when the place is a whole one.
-std::unique_ptr<Entry> Tree::Remove(const Store::Place& place, const std::string& path,
+std::unique_ptr<Entry> Tree::Remove(const Store::Place& place, const std::string& path, int result,
                                     Aftermath& aftermath) {
    std::unique_ptr<Entry> entry = place.IsWholeEntry() ? _store.TakeEntry(place) : nullptr;
    Nodes nodes = entry ? std::exchange(entry->nodes, {}) : _store.TakeNodes(place);
-   _listeners.NoteRemoved(path, place.entry ? place.entry->path : std::string_view(), nodes, 0, aftermath);
+   _listeners.NoteRemoved(path, place.entry ? place.entry->path : std::string_view(), nodes, result,
+                          aftermath);
    aftermath.Free(std::move(nodes));
    return entry;
 }
 
-void Replica::Repeat(const Changes& changes, bool isNews) {
+void Replica::Repeat(const Changes& changes, bool isNews, int result) {
    Aftermath aftermath;
    const std::lock_guard<std::mutex> lock(_lock);
    for (const Change& change : changes) {
@@ -80,20 +82,22 @@ void Replica::Repeat(const Changes& changes, bool isNews) {
       else if (place.IsRemoved() || (!place.entry && change.kind == Change::SET && !IsKeepAlive(change.path)))
          continue;  // the home tree has dropped it too
       else if (change.kind == Change::REMOVE)
-         Remove(place, change.path, aftermath);
+         Remove(place, change.path, result, aftermath);
       else if (isNews)
          Set(place, change, aftermath);
       else
          _store.Set(place, {change.text, change.author});
-      if (IsBelow(change.path, CONNECTIONS))
-         _hasConnectionNode = !_store.ListEntriesBelow(CONNECTIONS).empty();
+      if (IsBelow(change.path, CONNECTIONS)) {
+         const std::vector<Entry*> connections = _store.ListEntriesBelow(CONNECTIONS);
+         _connection = connections.empty() ? 0 : connections.back()->number;
+      }
    }
 }
 
 void Replica::Lose() {
    Aftermath aftermath;
    const std::lock_guard<std::mutex> lock(_lock);
-   _hasConnectionNode = false;
+   _connection = 0;
    _store.Clear();
    _listeners.NoteRemoved("/", "", {}, DORN_TREE_GONE, aftermath);
 }

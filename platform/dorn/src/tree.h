@@ -20,8 +20,11 @@ public:
    Number GetPublisher(std::string_view path);  // 0 when it lies in no entry
    std::string FindNextChild(std::string_view parent, std::string_view name);
 
-   // 0 once the value is not `known` or its entry is removed, 1 when the time is over, or a DornResult.
-   int Wait(const std::string& path, const std::string& known, const Deadline& deadline);
+   // The waiter gets 0 once the value is not `known` or the node's entry is removed, or a DornResult.
+   void AddWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter);
+   // The same for an entry that is still to be made.
+   void AddEarlyWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter);
+   bool RemoveWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter);  // false once woken
 
    void AddWatch(const std::shared_ptr<Watch>& watch);
    virtual void RemoveWatch(const std::shared_ptr<Watch>& watch);
@@ -29,7 +32,8 @@ public:
 protected:
    // These expect the lock held, and a place that was not removed.
    void Set(const Store::Place& place, const Change& change, Aftermath& aftermath);
-   std::unique_ptr<Entry> Remove(const Store::Place& place, const std::string& path, Aftermath& aftermath);
+   std::unique_ptr<Entry> Remove(const Store::Place& place, const std::string& path, int result,
+                                 Aftermath& aftermath);
 
    std::mutex _lock;
    Store _store;          // guarded by _lock
@@ -38,15 +42,16 @@ protected:
 
 class Replica : public Tree {
 public:
-   // Repeats what the home tree has done. What was so before does not give notices.
-   void Repeat(const Changes& changes, bool isNews);
+   // Repeats what the home tree has done, or is about to do. What was so before does not give notices.
+   // `result` is why entries were removed.
+   void Repeat(const Changes& changes, bool isNews, int result = 0);
    // The home tree has gone, and all that was in it.
    void Lose();
 
-   bool HasConnectionNode() const { return _hasConnectionNode; }
+   Number GetConnection() const { return _connection; }  // 0 while its node is not there
 
 private:
-   std::atomic<bool> _hasConnectionNode{false};
+   std::atomic<Number> _connection{0};
 };
 
 }  // namespace Dorn

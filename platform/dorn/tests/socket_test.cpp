@@ -6,6 +6,8 @@
 #include <fstream>
 #include <future>
 
+#include <lumarin/thread.h>
+
 #include "fixture.h"
 #include "support/rawGuest.h"
 
@@ -91,6 +93,27 @@ TEST_F(Socket, EveryCallEndsWithTheTreeAndTheNextConnectsAgain) {
    EXPECT_THAT(all.Take(), ElementsAre("1 " + entry + "status/"));
 }
 
+// All threads of the pool may wait for a reply, or for who waits for one.
+TEST_F(Socket, AGuestReadsWithoutThePool) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string entry = AddEntry(client, COMMANDS);
+   std::promise<void> gate;
+   const std::shared_future<void> opened = gate.get_future();
+   std::atomic<int> waiting{0};
+   for (int i = 0; i < 1000; ++i)
+      Lumarin::System::GetThreadPool()->QueueWork([&waiting, opened] {
+         ++waiting;
+         opened.wait();
+      });
+   ComesTrue([&] { return waiting == 1000; });
+   host[entry + "image"] = std::string(1 << 20, 'f');
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   std::future<int> commit = std::async([&] { return Dorn_Set(client, (entry + "note").c_str(), ""); });
+   EXPECT_EQ(commit.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+   gate.set_value();
+}
+
 TEST_F(Socket, AGuestLearnsNothingOfOthers) {
    Raw stranger(tree);
    stranger.Greet();
@@ -133,7 +156,7 @@ TEST_F(Socket, AGuestChangesNothingOfOthers) {
       {Raw::REMOVE, entry},
       {Raw::CREATE, entry},
       {Raw::CREATE, GetEntry(victims + 1)},  // the victim's next
-      {Raw::CREATE, GetEntry(number + 64)},
+      {Raw::CREATE, GetEntry(number + 1024)},
       {Raw::CREATE, used},
       {Raw::CREATE, COMMANDS + "#key/"},
       {Raw::CREATE, "/db/connection/#" + std::to_string(number + 2) + "/"},

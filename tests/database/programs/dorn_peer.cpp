@@ -1,9 +1,10 @@
 // The other process of the tests. It may also be run by hand, against one of the other width:
 //
-//    dorn_peer serve SOCKET   serves the switch until it is killed
+//    dorn_peer serve SOCKET   serves the switch until it is killed; stands still once "run" is called
 //    dorn_peer hold SOCKET    starts 100 calls that get no answer, and waits to be killed
 //    dorn_peer call SOCKET    makes some calls, and prints how they went
 
+#include <csignal>
 #include <iostream>
 
 #include "switch.h"
@@ -39,6 +40,7 @@ int main(int argc, char** argv) {
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(Lumarin::Service::Logger::Error);
    if (role == "serve") {
       const SwitchHost host(argv[2]);
+      host.served->onRun = [](auto*) { raise(SIGSTOP); };
       AwaitEnd();
    }
    const SwitchClient client(ConnectAsGuest(argv[2]));

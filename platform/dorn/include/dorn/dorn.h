@@ -41,6 +41,7 @@ struct DornUpdateInfo {
    DornUpdateInfo* next;
    int kind;
    std::string path;
+   int result = 0;  // why a node was removed, if that was no client's wish: see the waits
 };
 
 // Contexts. Freeing one abandons its transaction.
@@ -50,6 +51,10 @@ int Dorn_AllocCtxEx(DornDb* db, int, int, DornCtx** out);
 int Dorn_FreeCtx(DornCtx* ctx);
 int Dorn_SetCtxParam(DornCtx* ctx, int param, const char* name);
 int Dorn_SetCtxParam(DornCtx* ctx, int param, DornWaitFunc fn);
+// From now on the context never waits for the tree's process: it reads what this one knows, and its commits
+// are only sent. One that is refused later removes the entries that it has made, with its result for whoever
+// waits for them or watches them.
+int Dorn_SetCtxAsync(DornCtx* ctx);
 
 int Dorn_GetCurrentPath(DornCtx* ctx, char* out);
 int Dorn_SetCurrentPath(DornCtx* ctx, const char* path);
@@ -80,6 +85,9 @@ int Dorn_EndTransaction(DornCtx* ctx, int commit);
 // or the node's entry is removed: look at the value afterwards. The context's wait function is called between
 // waits of a second.
 int Dorn_WaitForChange(DornCtx* ctx, const char* path, const char* known, int, unsigned int timeoutMs);
+// Commits the transaction and waits for a node of an entry that it has made, in the same way. It misses
+// nothing that happens in between.
+int Dorn_CommitAndWait(DornCtx* ctx, const char* path, unsigned int timeoutMs);
 
 // Each connection has a node "/db/connection/#n/", whose "lastError" is 0 while it is healthy.
 //

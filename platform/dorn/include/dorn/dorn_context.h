@@ -120,6 +120,7 @@ public:
    DornTransaction(const DornTransaction&) = delete;
    ~DornTransaction();
    void Commit();
+   void CommitAndWait(const std::string& path, unsigned int timeoutMs);
 
 private:
    const DornContext _context;

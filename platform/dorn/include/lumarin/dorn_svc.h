@@ -19,7 +19,9 @@ namespace Dorn {
 
 class DornCallbackRegistry : public virtual Object {
 public:
-   enum Mode { ONE_PATH = 0, PATTERN = 2 };  // for the reader: the pattern itself tells which it is
+   // With NEW_ONLY the callback hears only of nodes that were unset. The other two are for the reader: the
+   // pattern itself tells which it is.
+   enum Mode { ONE_PATH = 0, PATTERN = 2, NEW_ONLY = 3 };
 
    // The callback gets one notice for each commit: the matching changes in their order, which live as long as
    // the call. It is held until it is unregistered, or replaced by another for the same pattern. One for a
