@@ -61,6 +61,28 @@ private:
    ServedRack* const _rack;
 };
 
+// Refuses the setup, and shows no port but "a".
+class Censor : public virtual ActivationValidator,
+               public virtual ActivationResponseFilter,
+               public Lumarin::ObjectImpl {
+public:
+   bool Validate(Activation* call) override {
+      if (call->_method->GetName() != "GetSetup")
+         return true;
+      call->_response->SetError(new Fault::SecurityError());
+      return false;
+   }
+   void Filter(Activation* call, Any* in, Ref<Any>& out) override {
+      if (call->_method->GetName() != "GetPorts")
+         return;
+      const Ref<DataArray<Port>> shown = new DataArray<Port>();
+      for (int i = 0; i < static_cast<DataArray<Port>*>(in)->GetLength(); i++)
+         if (Port* port = static_cast<DataArray<Port>*>(in)->GetAt(i); port->GetKey() == "a")
+            shown->Append(port);
+      out = shown;
+   }
+};
+
 class ProviderTest : public WatchTest {
 protected:
    explicit ProviderTest(bool deferred = false) : _rack(new ServedRack("rack-1", deferred)) {}
@@ -283,6 +305,22 @@ TEST_F(ProviderTest, EachPropertyPassesValidatorsAndFilters) {
    EXPECT_EQ(Watch(paths), "assign firmware hidden, assign ports [0], " + missing);
    EXPECT_EQ(Fetch("firmware"), "hidden");
    EXPECT_THROW(Fetch("disk[4]"), Fault::SecurityError::Exception);
+}
+
+// The paths of single changes would name the items that the caller must not see.
+TEST_F(ProviderTest, WhatACallerMayNotSeeIsToldWhole) {
+   const Ref<Censor> censor = new Censor();
+   _server->AddActivationValidator(censor);
+   _server->AddActivationResponseFilter(censor);
+   _rack->Set("setup", NewLayout("top", NewDataArray(NewPort("vault"))));
+   _rack->Set("ports", NewDataArray(NewPort("vault"), NewPort("a")));
+   Watch({"ports", R"(ports["vault"])", "setup.name", "setup.ports"}, true);
+   _rack->Set("setup", NewLayout("low", NewDataArray(NewPort("vault", 10), NewPort("safe"))));
+   _rack->Set("ports", NewDataArray(NewPort("vault", 10), NewPort("safe"), NewPort("a")));
+   EXPECT_EQ(Changes(), R"(assign ports [1], indirectRemove ports["vault"] -, )"
+                        "setup.name lacks: SecurityError, setup.ports lacks: SecurityError");
+   _rack->Set("ports", NewDataArray(NewPort("a", 10)));
+   EXPECT_EQ(Changes(), R"(assign ports [1], indirectRemove ports["vault"] -)");
 }
 
 TEST_F(ProviderTest, ObjectsOfRunTimeTypesRecordPlainPaths) {

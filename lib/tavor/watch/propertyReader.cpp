@@ -193,13 +193,16 @@ void PropertyReader::ValidateAndFilterProperties() {
    for (PropInfo& record : _records) {
       if (!record.property)
          continue;
+      const Ref<Any> own = record.value;
       try {
          if (Ref<MethodFault> refusal = call.Pass(record.property, record.value))
             record.fault = refusal;
-      } catch (const Lumarin::Exception& e) {
+         record.isFiltered = record.value != own;
+      } catch (...) {
          LUMARIN_LOG(GetPropProviderLogger(), Logger::Error,
                      "Unexpected fault validating or filtering property: %1::%2: %3",
-                     record.property->GetMoType()->GetName(), record.property->GetName(), e);
+                     record.property->GetMoType()->GetName(), record.property->GetName(),
+                     DescribeCurrentException());
          record.fault = new Fault::SystemError("unexpected error validating or filtering property");
       }
    }

@@ -24,6 +24,7 @@ struct PropInfo {
    Lumarin::Ref<Any> value;
    Lumarin::Ref<MethodFault> fault;
    bool isFetched = false;
+   bool isFiltered = false;  // a response filter gave another value
 };
 
 class PropertyReader {

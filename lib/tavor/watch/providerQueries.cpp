@@ -67,6 +67,17 @@ bool IsCovered(const PropertyPath& path, const ChangeMap& changes, const Propert
    return isCovered && !requested.count(path);
 }
 
+// The requested paths that a change lies at or below.
+std::vector<PropertyPath> FindAtOrAbove(const PropertySet& requested, const PropertyPath& path) {
+   std::vector<PropertyPath> found;
+   for (std::string_view above : PathsAbove(path))
+      if (const auto asked = requested.find(std::string(above)); asked != requested.end())
+         found.push_back(*asked);
+   if (requested.count(path))
+      found.push_back(path);
+   return found;
+}
+
 // What a client is told of one operation; null for nothing.
 Ref<Change> MakeChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op,
                        const PropertySet& requested, Version* version) {
@@ -224,18 +235,27 @@ long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet&
    told->Reserve(static_cast<int>(changeMap.size()));
    Version* const version = GetCurrentActivation()->_version;
    auto record = reader.GetRecords().begin();
+   const auto tell = [&](const PropertyPath& path, PropertyJournal::OpType op) {
+      UseValue(*record, path, untold, [&] {
+         if (const Ref<Change> made = MakeChange(*record, path, op, properties, version))
+            told->Append(made);
+      });
+   };
+   PropertySet toldWhole;
    const PropertyPath* last = nullptr;
-   for (const auto& change : changeMap) {
-      const PropertyPath& path = change.first;
+   for (const auto& [path, op] : changeMap) {
       if (last && GetTopLevelName(path) != GetTopLevelName(*last))
          ++record;
       last = &path;
-      if (IsCovered(path, changeMap, properties, nested))
+      if (!record->fault && !record->isFiltered) {
+         if (!IsCovered(path, changeMap, properties, nested))
+            tell(path, op);
          continue;
-      UseValue(*record, path, untold, [&] {
-         if (const Ref<Change> made = MakeChange(*record, path, change.second, properties, version))
-            told->Append(made);
-      });
+      }
+      // The path of a part may name what the caller must not see. What he asked for is told as at first.
+      for (const PropertyPath& asked : FindAtOrAbove(properties, path))
+         if (toldWhole.insert(asked).second)
+            tell(asked, PropertyJournal::OP_INDIRECT_CHANGE);
    }
    if (told->IsEmpty() && !untold)
       return since;
