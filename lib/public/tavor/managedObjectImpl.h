@@ -37,8 +37,8 @@
 //   copies it. To change a field or an array, make a new value and put that in the old one's place.
 // - A getter takes the read lock, since clients also call it by itself. It never takes the write lock: for a
 //   watcher it runs with the read lock held already, and that would stop the process.
-// - Register an object with the server before another one refers to it. A filter that has followed a
-//   reference in vain doesn't notice when the object comes.
+// - Objects may come and go at any time, also under an id that another one had, and before or after others
+//   refer to them. Whoever watches is told.
 //
 // Settings, read once:
 //

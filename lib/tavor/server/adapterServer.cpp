@@ -11,6 +11,7 @@
 #include <tavor/server.h>
 #include "activationResponder.h"
 #include "activationScope.h"
+#include "arrivals.h"
 #include "directServer.h"
 #include "operationId.h"
 
@@ -141,6 +142,7 @@ void AdapterServerImpl::GetPropertyProvider(MoRef* reference, Lumarin::Ref<Prope
 
 void AdapterServerImpl::RegisterManagedObject(ManagedObject* object) {
    Lumarin::Service::GetApp()->RegisterObject(object->_GetRef()->GetId(), object);
+   AnnounceObject(object->_GetRef());
 }
 
 void AdapterServerImpl::UnregisterManagedObject(ManagedObject* object) {

@@ -6,17 +6,13 @@
 
 namespace Test {
 
-// Finds the providers of a network, never in the moment between an object and its successor. A test can do
-// something right after each look-up.
+// Finds the providers of a network. A test can do something right after each look-up.
 class HookedServer : public virtual Tavor::AdapterServer, public Lumarin::ObjectImpl {
 public:
    explicit HookedServer(TestNetwork& network) : _network(network) {}
 
    void GetPropertyProvider(MoRef* reference, Ref<Tavor::PropertyProvider>& out) override {
-      {
-         const std::lock_guard<std::recursive_mutex> lock(_network.registration);
-         _network.GetServer()->GetPropertyProvider(reference, out);
-      }
+      _network.GetServer()->GetPropertyProvider(reference, out);
       if (afterLookup)
          afterLookup(reference->GetId());
    }

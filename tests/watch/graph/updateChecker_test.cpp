@@ -152,6 +152,16 @@ TEST_F(UpdateCheckerTest, AnEdgeThatCannotBeReadLeadsNowhere) {
    EXPECT_EQ(Next(), "leave d1; modify rack !members");
 }
 
+TEST_F(UpdateCheckerTest, WhoHasMissedAValueGetsNoPartsOfIt) {
+   Watch(Below("rack", {"members"}), PARTIAL);
+   _network.onRead = [](NetworkObject*) { throw Lumarin::InvalidStateException(); };
+   _network.Find("rack")->Assign("members", _network.ToList({"d1"}));
+   EXPECT_EQ(Next(), "leave d1; modify rack !members");
+   _network.onRead = {};
+   SetMembers("rack", {"d1", "d2"});
+   EXPECT_EQ(Next(), "enter d1 members; enter d2 members; modify rack members");
+}
+
 TEST_F(UpdateCheckerTest, AnObjectOfWhichTheVersionSeesNothingStillEnters) {
    Set("d1", "config", Ref<Any>(new Network::Config));
    const CallerScope oldCaller(Tavor::FindVersionByQadelName("network.version.version1"));
@@ -240,6 +250,60 @@ TEST_F(UpdateCheckerTest, ASuccessorIsToldWholeAndWatched) {
    EXPECT_EQ(Next(), "modify rack name=top");
 }
 
+TEST_F(UpdateCheckerTest, WhoComesAfterTheFilterHasLookedInVainIsToldAndWatched) {
+   Watch(Below("rack", {"name"}));
+   const Ref<NetworkObject> device = _network.Find("d1");
+   const Ref<NetworkObject> rack = _network.Find("rack");
+   _network.Remove("d1");
+   _network.Remove("rack");
+   EXPECT_EQ(Next(), "leave d1; missing rack");
+   _network.Serve(rack);
+   EXPECT_EQ(Next(), "enter rack name=RACK");
+   _network.Serve(device);
+   EXPECT_EQ(Next(), "enter d1 name=D1");
+   Set("d1", "name", Text("back"));
+   EXPECT_EQ(Next(), "modify d1 name=back");
+
+   _network.Remove("d1");
+   Next();
+   _filter->checker = nullptr;
+   EXPECT_EQ(_filter->CountRegistrations(), 0);
+}
+
+// Where a host drops the old object first, the new one often gets its address.
+class DeviceInPlace : public NetworkObject {
+public:
+   DeviceInPlace(TestNetwork& network, const std::string& id)
+      : NetworkObject(Tavor::GetMoType<Network::Device>(), id, false, network.onRead) {}
+
+   static void* operator new(std::size_t size) {
+      alignas(std::max_align_t) static char memory[4096];
+      EXPECT_LE(size, sizeof(memory));
+      return memory;
+   }
+   static void operator delete(void*) {}
+};
+
+TEST_F(UpdateCheckerTest, ASuccessorAtTheSameAddressIsNotTakenForItsPredecessor) {
+   const auto serve = [&](const char* name) {
+      const Ref<NetworkObject> device = new DeviceInPlace(_network, "d1");
+      device->Set("name", Text(name));
+      _network.Serve(device);
+   };
+   _network.Remove("d1");
+   serve("old");
+   Watch(Below("rack", {"name"}));
+   Set("rack", "name", Text("top"));
+   Set("d1", "name", Text("older"));
+   _server->afterLookup = [&](const std::string& id) {
+      if (id == "rack") {
+         _network.Remove("d1");
+         serve("new");
+      }
+   };
+   EXPECT_EQ(Next(), "modify d1 name=new; modify rack name=top");
+}
+
 TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherType) {
    Watch(Spec({Report(DEVICE, {"name"}), Report(SWITCH, {"firmware"})},
               {From(_network.To("rack"), {Follow("", DEVICE, "members")})}));
@@ -256,6 +320,9 @@ TEST_F(UpdateCheckerTest, AnObjectThatLeavesDuringTheRegistrationKeepsNoListener
    const Ref<NetworkObject> leaving = _network.Find("d1");
    _server->afterLookup = [&](const std::string&) { _network.Remove("d1"); };
    EXPECT_EQ(Watch(Below("d1")), "missing d1");
+   _server->afterLookup = {};
+   EXPECT_EQ(_filter->CountRegistrations(), 1);  // it waits for another
+   _network.Serve(leaving);
    EXPECT_EQ(_filter->CountRegistrations(), 0);
 }
 
@@ -265,7 +332,7 @@ TEST_F(UpdateCheckerTest, AnObjectThatFailedCountsAsMissingAndLosesItsListenerAl
    _server->afterLookup = [](const std::string&) { throw Lumarin::InvalidStateException(); };
    EXPECT_EQ(Next(), "missing d1");
    _server->afterLookup = {};
-   EXPECT_EQ(_filter->CountRegistrations(), 1);
+   EXPECT_EQ(_filter->CountRegistrations(), 2);  // with this one, and for another to come
    _filter->checker = nullptr;
    EXPECT_EQ(_filter->CountRegistrations(), 0);
 }

@@ -4,7 +4,10 @@
 
 #include <lumarin/panic.h>
 
+#include <tavor/knownCast.h>
 #include "entries.h"
+#include "tavor/server/arrivals.h"
+#include "tavor/watch/pathsBelow.h"
 #include "updateChecker.h"
 
 using Lumarin::Ref;
@@ -15,6 +18,22 @@ namespace {
 
 // How often an object may be replaced under our hands before it counts as missing.
 const int MAX_ATTEMPTS_TO_LISTEN = 4;
+
+MoRef* GetIdentity(PropertyProvider* provider) {
+   return provider ? KnownNarrow<ManagedObject>(provider)->_GetRef() : nullptr;
+}
+
+template<class Entry>
+std::string PropertyOf(const Entry* entry) {
+   return std::string(GetTopLevelName(PathOf(entry)));
+}
+
+bool HasChangeIn(const PropertySet& properties, const DataArray<Core::PropertyCollector::Change>* changes) {
+   for (int i = 0; changes && i < changes->GetLength(); i++)
+      if (properties.count(PropertyOf(changes->GetAt(i))))
+         return true;
+   return false;
+}
 
 VersionHistory::Status ToStatus(bool inView) {
    return inView ? VersionHistory::IN_VIEW : VersionHistory::OUT_OF_VIEW;
@@ -64,16 +83,18 @@ Ref<PropertyProvider> WatchedObject::FindProvider() const {
 // after the registration, or nobody would hear of it, and nobody find it to unregister.
 Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
    Ref<PropertyProvider> provider = FindProvider();
-   if (provider == _provider)
+   if (GetIdentity(provider) == _identity)
       return provider;
    _history.ForgetProviderVersions();
    ForgetEdges();
+   _identity = nullptr;
+   _missed = nullptr;
    for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
       _hasListened = true;
       provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
       Ref<PropertyProvider> present = FindProvider();
       if (present == provider) {
-         _provider = provider;
+         _identity = GetIdentity(provider);
          return provider;
       }
       provider->_UnregisterChangeListener(_checker._changeListener);
@@ -82,9 +103,28 @@ Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
    return nullptr;
 }
 
+// An object that is not there may come between the look and the waiting, so it is looked for once more.
+Ref<PropertyProvider> WatchedObject::FindOrAwaitProvider() {
+   Ref<PropertyProvider> provider = FindProviderAndListen();
+   if (!provider) {
+      _isAwaiting = true;
+      AwaitObject(GetId(), _checker._changeListener);
+      provider = FindProviderAndListen();
+   }
+   if (provider)
+      StopAwaiting();
+   return provider;
+}
+
+void WatchedObject::StopAwaiting() {
+   if (std::exchange(_isAwaiting, false))
+      StopAwaitingObject(GetId(), _checker._changeListener);
+}
+
 // Also from an object that counts as missing: it may only have thrown an exception.
 void WatchedObject::StopListening() {
-   _provider = nullptr;
+   StopAwaiting();
+   _identity = nullptr;
    if (!std::exchange(_hasListened, false))
       return;
    try {
@@ -113,20 +153,36 @@ long long WatchedObject::GetClientVersion() const {
    return isKnown ? base->providerVersion : 0;
 }
 
-WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since) const {
+// Parts of a property say nothing to who has missed the whole.
+WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since) {
    Answer answer = {since, nullptr, nullptr};
-   if (!_nodeType->GetPropertySet().empty())
+   if (_nodeType->GetPropertySet().empty())
+      return answer;
+   const auto ask = [&](bool partial) {
+      answer = {since, nullptr, nullptr};
       answer.version =
          provider._GetChanges(since, _nodeType->GetPropertySet(), _nodeType->Has(NodeType::F_NESTED_PATHS),
-                              IsPartial(), answer.changes, answer.missing);
-   LUMARIN_ASSERT(answer.version >= 0, "providerVers >= 0", "lib/tavor/propertyProviderGraph/UpdateChecker");
+                              partial, answer.changes, answer.missing);
+      LUMARIN_ASSERT(answer.version >= 0, "providerVers >= 0",
+                     "lib/tavor/propertyProviderGraph/UpdateChecker");
+   };
+   ask(IsPartial());
+   if (!IsPartial())
+      return answer;
+   if (_missed && HasChangeIn(*_missed, answer.changes))
+      ask(false);
+   for (int i = 0; answer.missing && i < answer.missing->GetLength(); i++) {
+      if (!_missed)
+         _missed = std::make_unique<PropertySet>();
+      _missed->insert(PropertyOf(answer.missing->GetAt(i)));
+   }
    return answer;
 }
 
 // Nothing when the object is not there, or fails.
 std::optional<WatchedObject::Reading> WatchedObject::Read(bool needsValues, bool needsEdges) {
    try {
-      const Ref<PropertyProvider> provider = FindProviderAndListen();
+      const Ref<PropertyProvider> provider = FindOrAwaitProvider();
       if (!provider)
          return {};
       const long long since = needsValues ? GetClientVersion() : _edgeVersion;
@@ -151,7 +207,7 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    const std::optional<Reading> reading =
       Read(needsValues, receiver && _nodeType->Has(NodeType::F_EDGE_PATHS));
    if (!reading) {
-      _provider = nullptr;
+      _identity = nullptr;
       RecordIfChanged(VersionHistory::MISSING, 0);
       if (receiver)
          receiver->ManagedObjectDeleted();

@@ -6,6 +6,7 @@
 // Two parties know the object, each as of a version of its own: the client, whose version stands in the
 // history, and the graph, which holds its edges. Mostly the two are the same, and one question serves both.
 
+#include <memory>
 #include <optional>
 
 #include <boost/intrusive/list_hook.hpp>
@@ -45,7 +46,7 @@ public:
    // The graph has reached it again.
    void Reuse(MoRef* object, const NodeType& nodeType);
    // It has left its server, and dropped the listener.
-   void NoteDestroyed() { _provider = nullptr; }
+   void NoteDestroyed() { _identity = nullptr; }
 
    // The client may have to be told of it, although the graph has no reason to look at it. `LockUpdateStatus`
    // does that, and takes the mark away.
@@ -59,12 +60,14 @@ private:
 
    Lumarin::Ref<PropertyProvider> FindProvider() const;
    Lumarin::Ref<PropertyProvider> FindProviderAndListen();
+   Lumarin::Ref<PropertyProvider> FindOrAwaitProvider();
+   void StopAwaiting();
    void StopListening();
 
    bool IsPartial() const;
    const VersionHistory::VersionPair* GetBaseVersionPair() const;
    long long GetClientVersion() const;
-   Answer Ask(PropertyProvider& provider, long long since) const;
+   Answer Ask(PropertyProvider& provider, long long since);
    std::optional<Reading> Read(bool needsValues, bool needsEdges);
 
    void Record(VersionHistory::Status status, long long providerVersion);
@@ -74,14 +77,16 @@ private:
    UpdateChecker& _checker;
    Lumarin::Ref<MoRef> _object;
    const NodeType* _nodeType;
-   // The one that is listened to, and that the versions are of. Only ever compared: holding it would keep an
-   // object alive that its host has dropped.
-   const PropertyProvider* _provider = nullptr;
-   Lumarin::Ref<ObjectUpdate> _update;  // read, and not yet told
+   // The own reference of the object that is listened to, and that the versions are of. It tells that object
+   // from a successor, and doesn't keep it alive when its host has dropped it.
+   Lumarin::Ref<MoRef> _identity;
+   std::unique_ptr<PropertySet> _missed;  // properties that an answer didn't give: nobody has a whole of them
+   Lumarin::Ref<ObjectUpdate> _update;    // read, and not yet told
    VersionHistory _history;
    long long _edgeVersion = 0;  // of the object, for which its edges stand; 0 when all have to be read
    const bool _isRoot;
    bool _hasListened = false;
+   bool _isAwaiting = false;
    bool _isWhole = false;  // `_update` has all the properties
    bool _isReleased = false;
    bool _isHistorical = false;

@@ -1,0 +1,59 @@
+#include "arrivals.h"
+
+#include <mutex>
+
+#include <boost/unordered_map.hpp>
+
+#include <tavor/moRef.h>
+
+namespace Tavor {
+namespace {
+
+typedef boost::unordered_set<Lumarin::Ref<ChangeListener>> Listeners;
+
+struct Waiting {
+   std::mutex lock;
+   boost::unordered_map<std::string, Listeners> listeners;  // by the id that they wait for; never empty ones
+};
+
+Waiting& GetWaiting() {
+   static Waiting* const waiting = new Waiting();  // objects may come and go while the process exits
+   return *waiting;
+}
+
+}  // namespace
+
+void AwaitObject(const std::string& id, ChangeListener* listener) {
+   Waiting& waiting = GetWaiting();
+   const std::lock_guard<std::mutex> lock(waiting.lock);
+   waiting.listeners[id].insert(listener);
+}
+
+void StopAwaitingObject(const std::string& id, ChangeListener* listener) {
+   const Lumarin::Ref<ChangeListener> released(listener);  // after the lock
+   Waiting& waiting = GetWaiting();
+   const std::lock_guard<std::mutex> lock(waiting.lock);
+   const auto found = waiting.listeners.find(id);
+   if (found == waiting.listeners.end())
+      return;
+   found->second.erase(released);
+   if (found->second.empty())
+      waiting.listeners.erase(found);
+}
+
+void AnnounceObject(MoRef* object) {
+   Listeners listeners;
+   {
+      Waiting& waiting = GetWaiting();
+      const std::lock_guard<std::mutex> lock(waiting.lock);
+      const auto found = waiting.listeners.find(object->GetId());
+      if (found == waiting.listeners.end())
+         return;
+      listeners.swap(found->second);
+      waiting.listeners.erase(found);
+   }
+   for (const Lumarin::Ref<ChangeListener>& listener : listeners)
+      listener->NotifyChange(object, false);
+}
+
+}  // namespace Tavor
