@@ -416,11 +416,64 @@ TEST_F(BrowserTest, FieldsBecomeArguments) {
    };
    for (const auto& [text, shown] : cases)
       EXPECT_THAT(GetResult("rename", {{"name", text}}), HasSubstr(shown)) << text;
-   EXPECT_THAT(GetResult("rename", {{"name", "a"}, {"slots", "plain"}}), HasSubstr("&quot;slots&quot;"));
    EXPECT_THAT(GetResult("rename", {{"name", "a"}, {"slots", "<s>x</s>"}}), StartsWith("SystemError"));
    EXPECT_EQ(home->uses, 1);
-   EXPECT_THAT(_person.Call("rename", {{"name", "\"<"}}).body,
-               HasSubstr("name=\"name\" value=\"&quot;&lt;\""));
+}
+
+TEST_F(BrowserTest, WhatCannotBeReadIsRefused) {
+   const std::string port = "<key>1</key><cable>blue</cable>";
+   const std::pair<const char*, std::string> cases[] = {
+      {"slots", "plain"},
+      {"slots", "<s>1</s>2"},
+      {"slots", "<s>1</s><t>2</t>"},
+      {"name", "R<b>D</b>"},
+      {"name", "R<!-- and -->D"},
+      {"port", "<port>" + port + "<cabel>red</cabel></port>"},
+      {"config", "<config><alpha>a</alpha><beta>b</beta></config>"},  // as pages list them, not as described
+      {"port", "<port>" + port + "</port><port>" + port + "</port>"},
+      {"port", "<port><key>1</key>blue</port>"},
+      {"port", "<port><key>1<cable>blue</cable></key></port>"},
+      {"port", "<port><key>1</key><later>2</later></port>"},
+      {"problems", "<problems><fault/></problems>"},
+      {"problems", "<problems><fault><where type='Switch'>s</where></fault><fault/></problems>"},
+   };
+   for (const auto& [name, text] : cases) {
+      std::map<std::string, std::string> fields = {{"name", "a"}};
+      fields[name] = text;
+      EXPECT_THAT(GetResult("repair", fields),
+                  HasSubstr(Row("invalidProperty", "string", std::string("&quot;") + name + "&quot;")))
+         << text;
+   }
+   EXPECT_EQ(home->uses, 0);
+   EXPECT_EQ(GetResult("repair", {{"name", "a"}, {"port", " <port> <!-- a --> " + port + " </port> "}}),
+             "void</p>");
+}
+
+// A second click on "Invoke Method" calls with the same values, or with none for what is withheld.
+TEST_F(BrowserTest, TheFormComesBackAsItWasPosted) {
+   const auto getText = [](const std::string& page, const std::string& name) {
+      return Unescape(Between(page, "rows=\"5\" name=\"" + name + "\">", "<"));
+   };
+   const std::string account = "<account><user>ann</user><password>hush</password></account>";
+   const std::string harmless = "<config><alpha>a</alpha></config>",
+                     typo = "<config><alhpa>a</alhpa></config>";
+   const std::string locked =
+      "<port xsi:type='LockedPort'><key>1</key><combination><text>hush</text></combination></port>";
+   const struct {
+      std::map<std::string, std::string> posted;
+      std::string config, port;
+   } cases[] = {
+      {{{"name", "a"}, {"config", harmless}, {"port", locked}}, harmless, ""},
+      {{{"name", "<"}, {"config", harmless}, {"port", locked}}, harmless, ""},
+      {{{"name", "a"}, {"config", typo}, {"port", locked + "<"}}, typo, ""},
+      {{{"name", "a"}, {"config", "<config>" + account + "</config>"}, {"port", "<port/>"}}, "", "<port/>"},
+   };
+   for (const auto& c : cases) {
+      const std::string page = _person.Call("repair", c.posted).body;
+      EXPECT_EQ(getText(page, "config"), c.config);
+      EXPECT_EQ(getText(page, "port"), c.port);
+      EXPECT_EQ(Unescape(Between(page, "name=\"name\" value=\"", "\"")), c.posted.at("name"));
+   }
 }
 
 // The names of objects are read for the person who asked, though the answering thread works for nobody.

@@ -96,7 +96,7 @@ TEST(RealBrowser, HostileNamesAreShownLetterByLetter) {
          browser.Run("return [window.hit, document.scripts.length, document.images.length].join()").data(),
          ",1,0");
    };
-   EXPECT_EQ(Crawl(browser, address, expectNoHarm), 10u) << "switch, config, label, notes and six forms";
+   EXPECT_EQ(Crawl(browser, address, expectNoHarm), 11u) << "switch, config, label, notes and seven forms";
 
    browser.Open(host + "/browse");
    browser.SwitchTo(0);

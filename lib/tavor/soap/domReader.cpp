@@ -41,6 +41,22 @@ bool GetXsiTypeName(ElementNode* element, std::string& name) {
    return true;
 }
 
+bool IsBlank(const std::string& text) {
+   return text.find_first_not_of(" \t\r\n") == std::string::npos;
+}
+
+// The elements below a node, and the texts that are not blank.
+int CountNodes(const Lumarin::Xml::Node* top) {
+   int count = 0;
+   for (const Lumarin::Xml::Node* node = top->GetFirstChild(); node; node = node->GetNextSibling()) {
+      if (auto* text = dynamic_cast<const Lumarin::Xml::TextNode*>(node))
+         count += !IsBlank(text->GetText());
+      else if (dynamic_cast<const ElementNode*>(node))
+         count += 1 + CountNodes(node);
+   }
+   return count;
+}
+
 class SoapDeserializationVistorImpl : public virtual SoapDeserializationVistor, public Lumarin::ObjectImpl {
 public:
    SoapDeserializationVistorImpl(Version* version, Type* type, ElementNode* start, bool rootFaultWrapped)
@@ -83,6 +99,7 @@ public:
          return CountSiblings(element, true);
       if (!_open.empty())
          _open.back().cursor = GetNextSiblingElement(element);
+      _takenNodes++;
       ElementNode* firstItem = GetFirstChildElement(element);
       _open.push_back({firstItem, false, true});
       return CountSiblings(firstItem, false);
@@ -105,8 +122,11 @@ public:
       _open.push_back({GetFirstChildElement(fault), element != nullptr && fault == nullptr});
       if (fault == nullptr)
          return nullptr;
-      if (ElementNode* text = element->FindChild("localizedMessage"))
-         message = GetElementText(text);
+      _takenNodes++;
+      if (ElementNode* text = element->FindChild("localizedMessage")) {
+         _takenNodes++;
+         message = TakeText(text);
+      }
       std::string typeName;
       return GetXsiTypeName(fault, typeName) ? _version->GetWsdlType(typeName) : nullptr;
    }
@@ -167,9 +187,11 @@ public:
       Lumarin::Optional<std::string> guid;
       if (element->GetAttribute("serverGuid", serverGuid) && !serverGuid.empty())
          guid.Set(serverGuid);
-      value = new MoRef(type, GetElementText(element), guid);
+      value = new MoRef(type, TakeText(element), guid);
       return true;
    }
+
+   int GetTakenNodes() const { return _takenNodes; }
 
 private:
    // An open data object, fault or array with an element of its own.
@@ -208,6 +230,7 @@ private:
       if (_open.empty()) {
          Lumarin::Ref<ElementNode> element = _start;
          _start = GetNextSiblingElement(element);
+         _takenNodes += element != nullptr;
          return element;
       }
       ElementNode*& cursor = _open.back().cursor;
@@ -217,7 +240,14 @@ private:
       if (field != nullptr && !IsUntypedItem(field) && element->GetName() != field->_field->GetName())
          return nullptr;
       cursor = GetNextSiblingElement(element);
+      _takenNodes++;
       return element;
+   }
+
+   std::string TakeText(ElementNode* element) {
+      const std::string text = GetElementText(element);
+      _takenNodes += !IsBlank(text);
+      return text;
    }
 
    Type* GetDynamicType(ElementNode* element, Field* field) {
@@ -244,7 +274,7 @@ private:
    bool ReadText(Field* field, T& value) {
       ElementNode* element = TakeElement(field);
       if (element != nullptr)
-         ParseSoapText(GetElementText(element), value);
+         ParseSoapText(TakeText(element), value);
       return element != nullptr;
    }
 
@@ -253,6 +283,7 @@ private:
    Type* _rootType;
    Lumarin::Ref<ElementNode> _start;  // the next element at the root
    std::vector<Container> _open;
+   int _takenNodes = 0;  // elements, and texts that are not blank
 };
 
 }  // namespace
@@ -262,6 +293,10 @@ std::string GetElementText(const ElementNode* element) {
       if (auto text = dynamic_cast<Lumarin::Xml::TextNode*>(node))
          return text->GetText();
    return std::string();
+}
+
+bool HasReadAll(SoapDeserializationVistor* reader, const Lumarin::Xml::Node* top) {
+   return Lumarin::NarrowToType<SoapDeserializationVistorImpl>(reader)->GetTakenNodes() == CountNodes(top);
 }
 
 void CreateSoapDeserializationVisitor(Version* version, ElementNode* start,

@@ -157,11 +157,7 @@ void EmbedManagedObjectData(const Lumarin::RefMap<std::string, Any>& properties,
 bool HoldsSecret(Any* value, Version* version) {
    const Ref<Lumarin::CountingWriter> nowhere(new Lumarin::CountingWriter());
    const Ref<DiscreetVisitor> visitor(new DiscreetVisitor(nowhere, version, nullptr, {}));
-   try {
-      SerializeObj(value, visitor, 0);
-   } catch (const Lumarin::Exception&) {
-      return true;
-   }
+   SerializeObj(value, visitor, 0);
    return visitor->HasMetSecret();
 }
 

@@ -21,7 +21,7 @@ void EmbedDataObjectData(Any* value, const SecretScope& scope, Version* version,
 void EmbedManagedObjectData(const Lumarin::RefMap<std::string, Any>& properties, Version* version,
                             Lumarin::Service::Logger* logger, Lumarin::Writer* out);
 
-// Whether anything in the value would be left out, or it can't be told.
+// Whether anything in the value would be left out. Throws what the SOAP writer throws.
 bool HoldsSecret(Any* value, Version* version);
 
 }  // namespace Tavor

@@ -1,6 +1,6 @@
 #include "postedForm.h"
 
-#include <set>
+#include <exception>
 
 #include <tavor/generatedManaged.h>
 #include <tavor/soapDeserialize.h>
@@ -8,6 +8,7 @@
 #include "pageTexts.h"
 #include "tavor/serialize/writeRaw.h"
 #include "tavor/server/argumentCheck.h"
+#include "tavor/soap/domReader.h"
 #include "webService.h"
 
 namespace Tavor {
@@ -17,28 +18,32 @@ using Lumarin::MessageFormatter;
 using Lumarin::Ref;
 using Lumarin::Http::ResponseCode;
 
-bool DeclaresSecret(DataField* field, std::set<Type*>& seen) {
-   if (IsSecretField(field))
-      return true;
-   Type* type = field->GetType();
-   if (type->GetKind() == Type::KIND_ARRAY)
-      type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
-   auto* objectType = dynamic_cast<DataObjectType*>(type);
-   if (objectType == nullptr || !seen.insert(type).second)
+// Whether the name of any secret stands in a text that can't be read.
+bool NamesAnySecret(const std::string& text) {
+   boost::unordered_map<std::string, Type*> types;
+   GetTypeMap()->GetMap(types);
+   for (const auto& [name, type] : types)
+      if (auto* objectType = dynamic_cast<DataObjectType*>(type))
+         for (DataProperty* property : objectType->GetProperties())
+            if (property->IsSecret() && text.find(property->GetName()) != std::string::npos)
+               return true;
+   return NamesSecret(text);
+}
+
+// Whether the text that became `value`, or null, may be shown again.
+bool IsHarmless(DataField* parameter, const std::string& text, Any* value, Version* version) {
+   if (IsSecretField(parameter))
       return false;
-   for (DataProperty* property : objectType->GetProperties())
-      if (DeclaresSecret(property, seen))
-         return true;
-   return false;
+   try {
+      if (value != nullptr)
+         return !HoldsSecret(value, version);
+   } catch (const Lumarin::Exception&) {
+      // It is incomplete.
+   }
+   return !NamesAnySecret(text);
 }
 
-// What can be told of a text that may never be read.
-bool MayHoldSecret(DataField* parameter, const std::string& text) {
-   std::set<Type*> seen;
-   return DeclaresSecret(parameter, seen) || (!IsOneLine(parameter) && NamesSecret(text));
-}
-
-// Null when the text holds no element.
+// Null when the text holds no element, or more than the value.
 Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* version) {
    const char* format = IsOneLine(parameter) ? "<root><%1>%2</%1></root>" : "<root>%2</root>";
    Ref<Lumarin::Reader> source;
@@ -54,6 +59,8 @@ Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* v
       Ref<SoapDeserializationVistor> reader;
       CreateSoapDeserializationVisitor(version, element, reader, parameter->GetType(), isWrappedFault);
       DeserializeObj(reader, value);
+      if (!HasReadAll(reader, element->GetParent()))
+         return nullptr;
    }
    return value;
 }
@@ -63,23 +70,24 @@ Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* v
 DebugActivationResponse::DebugActivationResponse(MoRef* moRef, ManagedMethod* method,
                                                  Lumarin::Http::Response* response,
                                                  DebugBrowseRenderer* renderer, const FormFields& params)
-   : _moRef(moRef), _method(method), _response(response), _renderer(renderer), _params(params) {
-   Lumarin::RefVector<DataField> parameters;
-   method->GetParameters(parameters);
-   for (DataField* parameter : parameters) {
-      const auto field = _params.find(parameter->GetName());
-      if (field != _params.end() && field->first != MobNonceField &&
-          (field->second.empty() || !MayHoldSecret(parameter, field->second)))
-         _shownAgain.insert(*field);
-   }
-}
+   : _moRef(moRef), _method(method), _response(response), _renderer(renderer), _params(params) {}
 
+// Reads on behind a failure, to know which fields can be shown again.
 Lumarin::RefVector<Any> DebugActivationResponse::ReadArguments() {
    Lumarin::RefVector<DataField> parameters;
    _method->GetParameters(parameters);
    Lumarin::RefVector<Any> arguments;
-   for (DataField* parameter : parameters)
-      arguments.push_back(ReadArgument(parameter));
+   std::exception_ptr failure;
+   for (DataField* parameter : parameters) {
+      try {
+         arguments.push_back(ReadArgument(parameter));
+      } catch (const Lumarin::Exception&) {
+         if (failure == nullptr)
+            failure = std::current_exception();
+      }
+   }
+   if (failure != nullptr)
+      std::rethrow_exception(failure);
    CheckArguments(_method, arguments, _renderer->GetVersion());
    return arguments;
 }
@@ -87,8 +95,11 @@ Lumarin::RefVector<Any> DebugActivationResponse::ReadArguments() {
 Ref<Any> DebugActivationResponse::ReadArgument(DataField* parameter) {
    const std::string& name = parameter->GetName();
    const auto field = _params.find(name);
+   std::string text;
+   if (field != _params.end() && name != MobNonceField)
+      text.swap(field->second);
    Ref<Any> value;
-   if (field == _params.end() || field->second.empty() || name == MobNonceField) {
+   if (text.empty()) {
       if (!parameter->IsOptional())
          ThrowInvalidArgument(name.c_str());
       if (parameter->GetType()->GetKind() == Type::KIND_ARRAY)
@@ -96,17 +107,20 @@ Ref<Any> DebugActivationResponse::ReadArgument(DataField* parameter) {
       return value;
    }
 
+   std::exception_ptr failure;
    try {
-      value = ParseArgument(parameter, field->second, _renderer->GetVersion());
+      value = ParseArgument(parameter, text, _renderer->GetVersion());
    } catch (const Lumarin::Xml::XMLParseException&) {
    } catch (const Lumarin::Exception&) {
-      if (_shownAgain.count(name))  // else the reader's words might quote a secret
-         throw;
+      failure = std::current_exception();
+   }
+   if (IsHarmless(parameter, text, value, _renderer->GetVersion())) {
+      field->second = text;
+      if (failure != nullptr)  // else the reader's words might quote a secret
+         std::rethrow_exception(failure);
    }
    if (value == nullptr)
       ThrowInvalidArgument(name.c_str());
-   if (HoldsSecret(value, _renderer->GetVersion()))  // in a subtype, or where any value may stand
-      _shownAgain.erase(name);
    return value;
 }
 
@@ -133,7 +147,7 @@ void DebugActivationResponse::SendPage(const Ref<Any>& value, const SecretScope&
       Ref<Lumarin::StringWriter> page;
       Lumarin::CreateStringWriter(page);
       WriteRaw(page, MobPageHead);
-      _renderer->RenderMethod(_moRef, _method, _shownAgain, page);
+      _renderer->RenderMethod(_moRef, _method, _params, page);
       if (refusal != nullptr)
          _renderer->RenderMethodResult(_moRef, refusal, {}, page);
       else

@@ -36,8 +36,7 @@ private:
    const Lumarin::Ref<ManagedMethod> _method;
    const Lumarin::Ref<Lumarin::Http::Response> _response;
    const Lumarin::Ref<DebugBrowseRenderer> _renderer;
-   const FormFields _params;
-   FormFields _shownAgain;  // those of them that hold no secret
+   FormFields _params;  // once they are read, those that hold a secret are empty
 };
 
 }  // namespace Tavor
