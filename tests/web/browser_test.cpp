@@ -121,7 +121,7 @@ TEST_F(BrowserTest, ShowsAnObjectWithItsPropertiesAndMethods) {
 TEST_F(BrowserTest, InternalNamesShowWhatTheVersionHides) {
    const std::string page = Show("&qadel=0");
    EXPECT_EQ(GetRowNames(page),
-             "name config ports tags peers speeds label labels extra pin adminPassword later ");
+             "name config ports tags peers speeds label labels extra pin adminPassword later laterLabel ");
    for (const char* piece :
         {"location='/browse/?qadel=1';", "location='/browse/logout';", "<strong>cabinet.Switch<",
          "doPath=config&amp;qadel=1\"", "'wipe', true)\">wipe<"})

@@ -38,19 +38,24 @@ TEST_F(QueryServiceTest, WritesAnObjectAsADocument) {
 }
 
 TEST_F(QueryServiceTest, AddressAndHeaderChooseObjectAndProperties) {
-   home->values = {{"name", Text("n")}, {"tags", new Tavor::Array<std::string>{"t"}}};
+   home->values = {{"name", Text("n")},
+                   {"tags", new Tavor::Array<std::string>{"t"}},
+                   {"later", new Tavor::Primitive<int>(1)},
+                   {"laterLabel", new Label("hidden", nullptr)}};
    Add("private-1")->values = home->values;
    Add("broken")->values = {{"name", Text("n")}, {"extra", new Chain()}};
    const struct {
       const char* uri;
-      const char* header;
+      std::string header;
       int status;
       const char* content;
    } cases[] = {
       {"T:switch-1:G:", "", 200, "<name>n</name><tags>t</tags>"},
       {"T:switch-1:G#{x}tags", "{urn:cabinet}name,tags,", 200, "<tags>t</tags><name>n</name><tags>t</tags>"},
       {"T:switch-1:G", "name, tags,config.alpha", 200, "<name>n</name>"},
-      {"T:switch-1:G", ",", 200, ""},
+      {"T:switch-1:G", "later,laterLabel", 200, ""},
+      {"T:switch-1:G", std::string(300, ','), 200, ""},
+      {"T:switch-1:G", std::string(301, ','), 400, ""},
       {"T:private-1:G", "", 200, ""},
       {"T:broken:G", "", 500, "<name>n</name>"},
       {"T:switch-1:G#{urn:cabinet}name", "", 400, ""},
@@ -61,7 +66,7 @@ TEST_F(QueryServiceTest, AddressAndHeaderChooseObjectAndProperties) {
    };
    for (const auto& c : cases) {
       const WireResponse response =
-         _client.Get(OBJECTS + c.uri, std::string("X-Tavor-Prop: ") + c.header + "\r\n");
+         _client.Get(OBJECTS + c.uri, "X-Tavor-Prop: " + c.header + "\r\n");
       EXPECT_EQ(response.status, c.status) << c.uri;
       EXPECT_EQ(Between(response.body, "XMLSchema\">", "</Switch>"), c.content) << c.uri;
    }

@@ -6,7 +6,7 @@
 //    GET /PATH/atom                            what changed after the generation that the header
 //                                              "X-Tavor-If-Modified-Since-Generation" names; 304 for nothing
 //    GET /PATH/N2R?urn:tavor:TYPE:ID:GUID      an object; "#name" behind it or the header "X-Tavor-Prop: a,b"
-//                                              chooses properties
+//                                              chooses properties, at most 300
 //
 // What a generation is, and which changes are told, is the host's business. It gives each request an
 // iterator:

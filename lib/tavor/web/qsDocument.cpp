@@ -13,6 +13,9 @@ using Lumarin::Service::Logger;
 
 const long long SLOW_FETCH_MILLISECONDS = 5000;
 
+// Each name costs a line in the log or a value in the document, however often it comes.
+const std::size_t MAX_NAMES = 300;
+
 // A separator at the very end begins no further field.
 std::vector<std::string> Split(const std::string& text, char separator) {
    std::vector<std::string> fields;
@@ -115,7 +118,7 @@ bool QsAdapterImpl::WriteProperty(ManagedProperty* property, Any* value, Lumarin
 void QsAdapterImpl::HandleGetObject(Lumarin::Http::Request* request, Lumarin::Http::Response* response) {
    std::string id;
    std::vector<std::string> names;
-   if (!ParseRequest(request, id, names))
+   if (!ParseRequest(request, id, names) || names.size() > MAX_NAMES)
       return response->SendStatus(ResponseCode::BadRequest);
    const Ref<ManagedObject> object = FindProvider(id);
    if (object == nullptr)
@@ -142,7 +145,7 @@ void QsAdapterImpl::HandleGetObject(Lumarin::Http::Request* request, Lumarin::Ht
           " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\">";
    out.Flush();
    for (ManagedProperty* property : properties)
-      if (!WriteProperty(property, Fetch(object, property, !names.empty()), response))
+      if (property->IsVisible(_version) && !WriteProperty(property, Fetch(object, property, !names.empty()), response))
          return response->SendStatus(ResponseCode::InternalServerError);
    out << "</" << type->GetWsdlName() << '>';
    out.Flush();
