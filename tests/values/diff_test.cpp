@@ -249,9 +249,33 @@ TEST(DiffManagedProperty, ComparesAPartOfAProperty) {
    }
 }
 
-TEST(DiffManagedProperty, ReportsTheArrayWhenAKeyWouldNotReadBack) {
-   for (const char* key : {"DOMAIN\\user", "say \"hi\""})
-      EXPECT_EQ(DiffProperty("parts", new DataArray<Part>(), NewDataArray(NewPart(key))), "~parts") << key;
+// Whoever is told of an item looks for it by its path.
+TEST(DiffManagedProperty, AnArrayIsOneValueUnlessEachPathLeadsToOneItem) {
+   const auto a = [](const char* label) { return NewPart("a", std::string(label)); };
+   const auto b = [] { return NewPart("b"); };
+   const auto texts = [](std::initializer_list<std::string> items) {
+      return new Tavor::Array<std::string>(items);
+   };
+   for (const bool walksTypes : {true, false}) {
+      Tavor::SetUseDiffVisitor(walksTypes);
+      for (const char* key : {"DOMAIN\\user", "say \"hi\""}) {
+         EXPECT_EQ(DiffProperty("parts", new DataArray<Part>(), NewDataArray(NewPart(key))), "~parts") << key;
+         EXPECT_EQ(DiffProperty("uses", texts({}), texts({key})), "~uses") << key;
+      }
+      const auto diff = [](DataArray<Part>* before, DataArray<Part>* after) {
+         return DiffProperty("parts", before, after);
+      };
+      EXPECT_EQ(diff(NewDataArray(a("1"), a("2")), NewDataArray(a("1"), a("3"))), "~parts");
+      EXPECT_EQ(diff(NewDataArray(a("1"), a("2")), NewDataArray(a("1"))), "~parts");
+      EXPECT_EQ(diff(NewDataArray(a("1"), b()), NewDataArray(a("1"), b(), a("2"))), "~parts");
+      EXPECT_EQ(diff(NewDataArray(a("1")), NewDataArray(b(), a("1"), a("2"))), "~parts");
+      EXPECT_EQ(diff(NewDataArray(a("1"), a("2")), NewDataArray(a("1"), a("2"))), "");
+      EXPECT_EQ(diff(NewDataArray(a("1")), NewDataArray(a("1"), b())), "+parts[\"b\"]");
+      EXPECT_EQ(DiffProperty("uses", texts({"x", "x"}), texts({"x"})), "~uses");
+      EXPECT_EQ(DiffProperty("guests", NewDataArray(NewRef("x"), NewRef("x")), NewDataArray(NewRef("x"))),
+                "~guests");
+   }
+   Tavor::SetUseDiffVisitor(true);
 }
 
 TEST(DiffAnys, InValidationModeLogsWhereTheAlgorithmsDisagree) {

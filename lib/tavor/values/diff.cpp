@@ -16,14 +16,14 @@ namespace Tavor {
 namespace {
 
 // Runs the algorithms that the switches ask for. The answer replaces `diffSet`.
-void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
-                bool wantsReadableKeys, const char* mismatchMessage, PropertyDiffSet& diffSet) {
+void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags, bool wantsUsableKeys,
+                const char* mismatchMessage, PropertyDiffSet& diffSet) {
    const DiffSwitches switches = GetDiffSwitches();
    PropertyDiffSet byWalk, byFields;
    if (switches.walksTypes || switches.validatesResults)
-      DiffByWalk(oldValue, newValue, prefix, flags, wantsReadableKeys, byWalk);
+      DiffByWalk(oldValue, newValue, prefix, flags, wantsUsableKeys, byWalk);
    if (!switches.walksTypes)
-      DiffAnyPropertiesInt(oldValue, newValue, prefix, flags, byFields);
+      DiffByFields(oldValue, newValue, prefix, flags, wantsUsableKeys, byFields);
    if (!switches.walksTypes && switches.validatesResults) {
       bool agrees = ValidateDiffResults(byWalk.added, byFields.added, "added");
       agrees = ValidateDiffResults(byWalk.deleted, byFields.deleted, "deleted") && agrees;

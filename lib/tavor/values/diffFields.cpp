@@ -2,6 +2,8 @@
 // other values.
 
 #include <algorithm>
+#include <unordered_set>
+#include <utility>
 
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
@@ -17,6 +19,25 @@ namespace Tavor {
 namespace {
 
 const char* const SOURCE = "lib/tavor/diffFields";
+
+// The values pass on no more than paths, so what `DiffByFields` was asked for stands here.
+thread_local bool wantsUsable = false;
+
+struct UsableKeysScope {
+   explicit UsableKeysScope(bool wanted) : before(std::exchange(wantsUsable, wanted)) {}
+   ~UsableKeysScope() { wantsUsable = before; }
+   const bool before;
+};
+
+bool HasUsableKeys(const Any* value, unsigned flags) {
+   ItemKeys keys(value, flags);
+   keys.KeepOnlyIfReadable();
+   std::unordered_set<std::string_view> seen;
+   for (int i = 0; i < keys.GetCount(); i++)
+      if (!seen.insert(keys.GetKey(i)).second)
+         return false;
+   return keys.Exist();
+}
 
 // The items of an array by their paths. A later item replaces an earlier one with the same key.
 boost::unordered_map<std::string, Any*> MapItems(const ItemKeys& keys, const std::string& prefix,
@@ -72,6 +93,12 @@ void DiffStringLinkArrays(Any* oldValue, Any* newValue, const std::string& prefi
 
 }  // namespace
 
+void DiffByFields(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
+                  bool wantsUsableKeys, PropertyDiffSet& diffSet) {
+   const UsableKeysScope scope(wantsUsableKeys);
+   DiffAnyPropertiesInt(oldValue, newValue, prefix, flags, diffSet);
+}
+
 void DiffAnyPropertiesInt(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
                           PropertyDiffSet& diffSet) {
    if (oldValue == newValue)
@@ -85,6 +112,11 @@ void DiffAnyPropertiesInt(Any* oldValue, Any* newValue, const std::string& prefi
    const bool isArray = (flags & F_ARRAY) || oldValue->_GetType()->GetKind() == Type::KIND_ARRAY;
    if (!isArray && !(flags & F_LINK)) {
       oldValue->_DiffProperties(newValue, prefix, diffSet);
+      return;
+   }
+   if (isArray && wantsUsable && !(HasUsableKeys(oldValue, flags) && HasUsableKeys(newValue, flags))) {
+      if (!AreEqualAnysInt(oldValue, newValue, flags, false))
+         diffSet.modified.push_back(prefix);
       return;
    }
 

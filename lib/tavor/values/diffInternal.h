@@ -22,12 +22,15 @@ struct DiffSwitches {
 };
 DiffSwitches GetDiffSwitches();
 
-// Appends the difference of two values as a walk over their types finds it. `flags` are those of the field.
+// Each appends the difference of two values: as a walk over their types finds it, or as the values answer.
+// `flags` are those of the field.
 //
-// Keys go into paths unescaped. With `wantsReadableKeys`, an array with a key that would not read back from
-// its path is one value.
-void DiffByWalk(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
-                bool wantsReadableKeys, PropertyDiffSet& diffSet);
+// With `wantsUsableKeys`, somebody will look for the items by their paths. An array is one value then if a
+// key would not read back, since keys go into paths unescaped, or if two items have the same.
+void DiffByWalk(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags, bool wantsUsableKeys,
+                PropertyDiffSet& diffSet);
+void DiffByFields(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
+                  bool wantsUsableKeys, PropertyDiffSet& diffSet);
 
 // Whether two lists hold the same paths, in any order. Logs each path that only one of them has.
 bool ValidateDiffResults(const std::deque<PropertyPath>& reference, const std::deque<PropertyPath>& candidate,

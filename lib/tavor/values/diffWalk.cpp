@@ -39,7 +39,9 @@ struct Match {
 
 // The matches of all keys whose items came, went or may have changed, in no order. Most items stand where
 // they stood, counted from the front or from the back, and are as they were: those never get into the table.
-std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems, unsigned itemFlags) {
+// `standsTwice` tells whether one of the keys does, in either array.
+std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems, unsigned itemFlags,
+                              bool& standsTwice) {
    const int oldCount = oldItems.GetCount();
    const int newCount = newItems.GetCount();
    const int common = std::min(oldCount, newCount);
@@ -56,7 +58,7 @@ std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems
 
    std::unordered_map<std::string_view, Match> table;
    for (int i = front; i < newCount - back; i++)
-      table[newItems.GetKey(i)].newIndex = i;
+      standsTwice |= std::exchange(table[newItems.GetKey(i)].newIndex, i) != NONE;
    for (int i = 0; i < oldCount; i++)
       if (findInPlace(i) == NONE ||
           !AreEqual(oldItems.GetItem(i), newItems.GetItem(findInPlace(i)), itemFlags))
@@ -64,8 +66,10 @@ std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems
    // An item that stayed as it was may have one of these keys too.
    for (int i = 0; i < oldCount && !table.empty(); i++)
       if (const auto found = table.find(oldItems.GetKey(i)); found != table.end()) {
-         found->second.oldIndex = i;
-         found->second.newIndex = std::max(found->second.newIndex, findInPlace(i));
+         Match& match = found->second;
+         standsTwice |= match.oldIndex != NONE || (match.newIndex != NONE && findInPlace(i) != NONE);
+         match.oldIndex = i;
+         match.newIndex = std::max(match.newIndex, findInPlace(i));
       }
 
    std::vector<Match> matches;
@@ -76,8 +80,8 @@ std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems
 
 class DiffWalk {
 public:
-   DiffWalk(const std::string& prefix, bool wantsReadableKeys, PropertyDiffSet& diffSet)
-      : _path(prefix), _wantsReadableKeys(wantsReadableKeys), _diffSet(diffSet) {}
+   DiffWalk(const std::string& prefix, bool wantsUsableKeys, PropertyDiffSet& diffSet)
+      : _path(prefix), _wantsUsableKeys(wantsUsableKeys), _diffSet(diffSet) {}
 
    // What was added goes to `added`, all else to the set.
    void Diff(Any* oldValue, Any* newValue, unsigned flags, std::vector<PropertyPath>& added) {
@@ -90,13 +94,13 @@ public:
          return;
       }
       ItemKeys oldItems(oldValue, flags), newItems(newValue, flags);
-      if (_wantsReadableKeys) {
+      if (_wantsUsableKeys) {
          oldItems.KeepOnlyIfReadable();
          newItems.KeepOnlyIfReadable();
       }
-      const bool haveKeys = oldItems.Exist() && newItems.Exist();
+      bool haveKeys = oldItems.Exist() && newItems.Exist();
       if (haveKeys || !haveSameType)
-         DiffItems(oldItems, newItems, flags & ~F_ARRAY, added);
+         haveKeys &= DiffItems(oldItems, newItems, flags & ~F_ARRAY, added);
       if (hasProperties)
          FindAdditions(Lumarin::NarrowOrNull<DataObject>(oldValue), static_cast<DataObject*>(newValue),
                        added);
@@ -136,16 +140,18 @@ private:
       }
    }
 
-   void DiffItems(const ItemKeys& oldItems, const ItemKeys& newItems, unsigned flags,
+   // False when the keys don't tell the items apart.
+   bool DiffItems(const ItemKeys& oldItems, const ItemKeys& newItems, unsigned flags,
                   std::vector<PropertyPath>& added) {
       if (oldItems.AreNumbers() != newItems.AreNumbers() && oldItems.GetCount() > 0 &&
           newItems.GetCount() > 0) {
          const ItemKeys none(nullptr, 0);  // [1] is not ["1"]
-         DiffItems(oldItems, none, flags, added);
-         DiffItems(none, newItems, flags, added);
-         return;
+         return DiffItems(oldItems, none, flags, added) && DiffItems(none, newItems, flags, added);
       }
-      std::vector<Match> matches = MatchItems(oldItems, newItems, flags);
+      bool standsTwice = false;
+      std::vector<Match> matches = MatchItems(oldItems, newItems, flags, standsTwice);
+      if (standsTwice && _wantsUsableKeys)
+         return false;
       std::sort(matches.begin(), matches.end(),
                 [](const Match& a, const Match& b) { return a.oldIndex < b.oldIndex; });
       for (Match& match : matches) {
@@ -163,6 +169,7 @@ private:
                 [](const Match& a, const Match& b) { return a.newIndex < b.newIndex; });
       for (Match& match : matches)
          std::move(match.added.begin(), match.added.end(), std::back_inserter(added));
+      return true;
    }
 
    // An object that stands where none of its type stood is one change; but the items that came with it are
@@ -186,16 +193,16 @@ private:
 
    std::string _path;            // of the values under comparison
    bool _isInNewObject = false;  // then only additions count
-   const bool _wantsReadableKeys;
+   const bool _wantsUsableKeys;
    PropertyDiffSet& _diffSet;
 };
 
 }  // namespace
 
-void DiffByWalk(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags,
-                bool wantsReadableKeys, PropertyDiffSet& diffSet) {
+void DiffByWalk(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags, bool wantsUsableKeys,
+                PropertyDiffSet& diffSet) {
    std::vector<PropertyPath> added;
-   DiffWalk(prefix, wantsReadableKeys, diffSet).Diff(oldValue, newValue, flags, added);
+   DiffWalk(prefix, wantsUsableKeys, diffSet).Diff(oldValue, newValue, flags, added);
    std::move(added.begin(), added.end(), std::back_inserter(diffSet.added));
 }
 
