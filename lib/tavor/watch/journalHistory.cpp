@@ -182,14 +182,16 @@ bool JournalHistory::GetChanges(long long since, const PropertyPath& path, bool 
       if (!descend(above))
          break;
    const bool isOwn = change.op == Journal::OP_CHILD;
-   if (isOwn && descend(path) && partial)
+   // Who is told the whole above has all its parts, and must not add them once more.
+   const bool isToldAbove = partial && out.HasContainingChange(path);
+   if (isOwn && descend(path) && partial && !isToldAbove)
       return GetChangesBelow(since, entry, out, log);
    if (change.op == Journal::OP_EMPTY)
       return false;
 
    _overflows += change.isCut;
    const bool isMark = change.op == Journal::OP_CHILD || change.op == Journal::OP_DERIVED_CHANGE;
-   out[path] = change.isCut || (isOwn && !isMark) ? change.op : Journal::OP_ASSIGN;
+   out[path] = !isToldAbove && (change.isCut || (isOwn && !isMark)) ? change.op : Journal::OP_ASSIGN;
    return true;
 }
 
