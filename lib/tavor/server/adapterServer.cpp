@@ -1,8 +1,11 @@
 #include <atomic>
+#include <mutex>
+#include <shared_mutex>
 
 #include <lumarin/app.h>
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
+#include <lumarin/striped_lock.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/impersonate.h>
@@ -13,6 +16,7 @@
 #include "activationScope.h"
 #include "arrivals.h"
 #include "directServer.h"
+#include "installedServer.h"
 #include "operationId.h"
 
 namespace Tavor {
@@ -25,6 +29,7 @@ const char* const SOURCE = "lib/tavor/server";
 const int CURRENT_ACTIVATION = Lumarin::System::ReserveTlsKey();
 
 std::atomic<AdapterServer*> installedServer{nullptr};  // with a reference; not released at exit
+Lumarin::System::StripedLock installedLock;            // who takes a reference of his own reads under it
 
 Logger* GetLogger() {
    return Lumarin::Service::GetApp()->GetLogger();
@@ -159,7 +164,9 @@ void CreateDefaultAdapterServer(Lumarin::Ref<AdapterServer>& out) {
 void SetAdapterServer(AdapterServer* server) {
    if (server != nullptr)
       server->IncRef();
+   std::unique_lock<Lumarin::System::StripedLock> lock(installedLock);
    AdapterServer* previous = installedServer.exchange(server);
+   lock.unlock();
    if (previous != nullptr)
       previous->DecRef();
    LUMARIN_ASSERT(previous == nullptr || server == nullptr, "prev == __null || adapterServer == __null",
@@ -168,6 +175,11 @@ void SetAdapterServer(AdapterServer* server) {
 
 AdapterServer* GetAdapterServer() {
    return installedServer;
+}
+
+Lumarin::Ref<AdapterServer> HoldAdapterServer() {
+   const std::shared_lock<Lumarin::System::StripedLock> lock(installedLock);
+   return GetAdapterServer();
 }
 
 void SetCurrentActivation(Activation* activation) {

@@ -9,6 +9,7 @@
 #include <tavor/knownCast.h>
 #include "pathsBelow.h"
 #include "tavor/server/directServer.h"
+#include "tavor/server/installedServer.h"
 
 namespace Tavor {
 namespace {
@@ -60,17 +61,19 @@ Activation* DemandActivation() {
 }
 
 // Shows reads to the server's validators and filters as calls of getters, in the name of the current caller.
+// Without a server nobody can say what he may see.
 class NestedCall {
 public:
-   explicit NestedCall(MoRef* object) {
+   NestedCall(MoRef* object, AdapterServer* server) : _server(server) {
       Activation* outer = DemandActivation();
-      LUMARIN_ASSERT(_server != nullptr, "GetAdapterServer() != __null", SOURCE);
       _activation = new Activation(object, nullptr, {}, outer->_session, outer->_requestContext, _responder,
                                    outer->_version);
    }
 
    // The fault of a refusal, or null with `value` as the filters want it.
    Ref<MethodFault> Pass(ManagedProperty* property, Ref<Any>& value) {
+      if (!_server)
+         return new Fault::SystemError("No adapter server is installed");
       _activation->_method = property->GetAccessor();
       if (!_server->ValidateActivation(_activation)) {
          Ref<MethodFault> fault = _responder->TakeFault();
@@ -83,7 +86,7 @@ public:
    }
 
 private:
-   AdapterServer* const _server = GetAdapterServer();
+   AdapterServer* const _server;
    const Ref<FetchResponder> _responder = new FetchResponder();
    Ref<Activation> _activation;
 };
@@ -186,10 +189,11 @@ void PropertyReader::Fetch(PropInfo& record) {
 
 void PropertyReader::ValidateAndFilterProperties() {
    DemandActivation();
-   const auto* server = KnownCast<DirectAdapterServer>(GetAdapterServer());
-   if (server && !server->HasValidatorsOrFilters())
+   const Ref<AdapterServer> server = HoldAdapterServer();
+   const auto* direct = KnownCast<DirectAdapterServer>(server.Get());
+   if (direct && !direct->HasValidatorsOrFilters())
       return;
-   NestedCall call(_reference);
+   NestedCall call(_reference, server);
    for (PropInfo& record : _records) {
       if (!record.property)
          continue;
@@ -209,7 +213,8 @@ void PropertyReader::ValidateAndFilterProperties() {
 }
 
 void PropertyReader::ValidateAndFilter(ManagedProperty* property, Ref<Any>& value) {
-   if (const Ref<MethodFault> refusal = NestedCall(_reference).Pass(property, value))
+   const Ref<AdapterServer> server = HoldAdapterServer();
+   if (const Ref<MethodFault> refusal = NestedCall(_reference, server).Pass(property, value))
       refusal->Throw();
 }
 
