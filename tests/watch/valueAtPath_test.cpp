@@ -1,5 +1,7 @@
 #include "tavor/watch/valueAtPath.h"
 
+#include <tavor/dynamicType.h>
+#include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "rackFixture.h"
 
@@ -125,6 +127,67 @@ TEST_F(ValueAtPathTest, OlderVersionsDontSeeNewerParts) {
    EXPECT_EQ(Extract("setup.location", second), "hall");
    EXPECT_EQ(TypeAt("setup.fan.speed", first), "unknown");
    EXPECT_EQ(TypeAt("setup.fan.speed", second), "int");
+}
+
+Ref<TypeInfoWrapper> Describe(Type::Kind kind, const std::string& name) {
+   Ref<TypeInfoWrapper> type;
+   CreateTypeInfoWrapper(kind, "test.watch." + name, name, "test.watch.version1", type);
+   return type;
+}
+
+Ref<DynamicDataObjectType> CreateDataType(const std::string& name,
+                                          const std::vector<std::tuple<std::string, Type*, int>>& fields) {
+   Lumarin::RefVector<PropertyTypeInfoWrapper> properties;
+   for (const auto& [field, type, flags] : fields) {
+      Ref<TypeInfoWrapper> wrapper;
+      CreateTypeInfoWrapper(type, wrapper);
+      properties.emplace_back();
+      CreatePropertyTypeInfoWrapper(field, "", "", wrapper, flags, "test.watch.version1", properties.back());
+   }
+   Ref<TypeInfoWrapper> base;
+   CreateTypeInfoWrapper(GetType<DynamicData>(), base);
+   Ref<DataTypeInfoWrapper> wrapper;
+   CreateDataTypeInfoWrapper(Describe(Type::KIND_DATA_OBJECT, name), base, properties, nullptr, nullptr,
+                             nullptr, nullptr, nullptr, nullptr, wrapper);
+   Ref<DynamicDataObjectType> type;
+   CreateDynamicDataObjectType(wrapper, type);
+   return type;
+}
+
+TEST_F(ValueAtPathTest, LeadIntoObjectsOfRunTimeTypes) {
+   Ref<EnumTypeInfoWrapper> tags;
+   CreateEnumTypeInfoWrapper(Describe(Type::KIND_ENUM, "Mode"), {"off", "on"}, tags);
+   Ref<DynamicEnumObjectType> mode;
+   CreateDynamicEnumObjectType(tags, mode);
+   const Ref<DynamicDataObjectType> socketType = CreateDataType(
+      "Socket", {{"key", GetType<std::string>(), 0}, {"mode", mode, 0}, {"modes", mode, F_ARRAY}});
+   const Ref<DynamicDataObjectType> boardType = CreateDataType("Board", {{"sockets", socketType, F_ARRAY}});
+
+   Ref<Any> board, sockets;
+   boardType->CreateInstance(board);
+   boardType->GetProperty("sockets")->GetObject(static_cast<DataObject*>(board.Get()), sockets);
+   for (const char* key : {"a", "b"}) {
+      Ref<Any> socket;
+      socketType->CreateInstance(socket);
+      DataObject* const object = static_cast<DataObject*>(socket.Get());
+      socketType->GetProperty("key")->SetString(object, key);
+      socketType->GetProperty("mode")->SetEnum(object, "on");
+      socketType->GetProperty("modes")->SetObject(object, Ints({1, 0}));
+      Lumarin::NarrowToType<DataArrayBase>(sockets)->CheckedAppend(socket);
+   }
+   _setup->SetExtra(board);
+   EXPECT_EQ(Extract(R"(setup.extra.sockets["b"].key)"), "b");
+   EXPECT_EQ(Extract("setup.extra.sockets[1]"), "invalid");
+
+   // Alone, a value of an enumeration is still sent as its tag.
+   const auto send = [&](const PropertyPath& path) {
+      Ref<Any> value;
+      EXPECT_TRUE(ExtractValueAtPropertyPath(_setup, _property, path, value));
+      return SerializeObjectToSoap(value, GetVersionMap()->GetVersion("test.watch.version1"));
+   };
+   EXPECT_THAT(send(R"(setup.extra.sockets["b"].mode)"), testing::HasSubstr("xsi:type=\"Mode\">on<"));
+   EXPECT_THAT(send(R"(setup.extra.sockets["b"].modes)"),
+               testing::HasSubstr("xsi:type=\"Mode\">on</Mode><Mode xsi:type=\"Mode\">off<"));
 }
 
 TEST_F(ValueAtPathTest, APartKeepsTheWholeAliveForTheCall) {

@@ -4,6 +4,8 @@
 // needed. Otherwise the query starts again under the read lock, so that versions, changes and values are
 // those of one moment.
 
+#include <algorithm>
+
 #include <lumarin/panic.h>
 
 #include <tavor/managedObjectImpl.h>
@@ -40,7 +42,7 @@ void UseValue(const PropInfo& record, const PropertyPath& path, Ref<DataArray<Mi
       LUMARIN_LOG(GetPropProviderLogger(), Logger::Error, "NOT REACHED for InvalidProperty: %1.%2",
                   record.property->GetMoType()->GetName(), path);
       fault = e.GetFault();
-   } catch (const Lumarin::Exception&) {
+   } catch (...) {
       fault = ReportReadFailure(record.property);
    }
    if (!missing)
@@ -53,64 +55,135 @@ bool IsWholeValue(const PropInfo& record, const PropertyPath& path) {
    return record.value && path.size() == record.property->GetName().size() && !record.property->IsLink();
 }
 
-// Whether a change above the path says it all. Each requested path gets its own answer, so with `nested` ones
-// only what lies at or below the nearest of them counts.
-bool IsCovered(const PropertyPath& path, const ChangeMap& changes, const PropertySet& requested,
-               bool nested) {
-   if (!nested)
-      return changes.size() > 1 && changes.HasContainingChange(path);
-   bool isCovered = false;
-   for (std::string_view text : PathsAbove(path)) {
-      const PropertyPath above = std::string(text);
-      isCovered = changes.count(above) || (isCovered && !requested.count(above));
-   }
-   return isCovered && !requested.count(path);
-}
+// Tells a client how the properties have changed that it asked for.
+class ChangeTeller {
+public:
+   typedef ChangeMap::const_iterator Position;
 
-// The requested paths that a change lies at or below.
-std::vector<PropertyPath> FindAtOrAbove(const PropertySet& requested, const PropertyPath& path) {
-   std::vector<PropertyPath> found;
-   for (std::string_view above : PathsAbove(path))
-      if (const auto asked = requested.find(std::string(above)); asked != requested.end())
-         found.push_back(*asked);
-   if (requested.count(path))
-      found.push_back(path);
-   return found;
-}
-
-// What a client is told of one operation; null for nothing.
-Ref<Change> MakeChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op,
-                       const PropertySet& requested, Version* version) {
-   const bool assigns = op == PropertyJournal::OP_ASSIGN || op == PropertyJournal::OP_INDIRECT_CHANGE;
-   if (assigns && IsWholeValue(record, path))
-      return new Change(path, Change::Op::Assign, record.value);
-   Ref<Any> value;
-   const bool exists = ExtractVisibleValueAtPropertyPathInt(record.value, record.property, path, version,
-                                                            value, op == PropertyJournal::OP_REMOVE);
-   switch (op) {
-      case PropertyJournal::OP_REMOVE: return new Change(path, Change::Op::Remove, nullptr);
-      case PropertyJournal::OP_INDIRECT_CHANGE:
-         return new Change(path, exists ? Change::Op::Assign : Change::Op::IndirectRemove, value);
-      case PropertyJournal::OP_ADD: return new Change(path, Change::Op::Add, exists ? value : nullptr);
-      case PropertyJournal::OP_ASSIGN: break;
-      default: Lumarin::PanicNotReached(SOURCE, __LINE__);
+   ChangeTeller(const ChangeMap& changes, const PropertySet& requested, bool nested)
+      : _changes(changes), _requested(requested), _nested(nested) {
+      _told->Reserve(static_cast<int>(changes.size()));
    }
-   if (!exists)
-      return new Change(path, Change::Op::Assign, nullptr);
-   // An item that is nothing but its key has left and come back. Clients have no way to assign one.
-   const bool isBareKey = path.back() == ']' && IsPrimitiveKind(value->_GetType()->GetKind());
-   return isBareKey && !requested.count(path) ? nullptr : new Change(path, Change::Op::Assign, value);
+
+   // The changes from `first` to `last`, all in the record's property. Parts are only told of a value that
+   // the client gets as it is: else their paths would give away what it must not see.
+   void Tell(const PropInfo& record, Position first, Position last) {
+      const int before = _told->GetLength();
+      if (!record.fault && !record.isFiltered && TellParts(record, first, last))
+         return;
+      while (_told->GetLength() > before)
+         _told->RemoveAt(_told->GetLength() - 1);
+      TellWhole(record, first, last);
+   }
+
+   const Ref<DataArray<Change>>& GetTold() const { return _told; }
+   const Ref<DataArray<MissingProperty>>& GetMissing() const { return _missing; }  // null for none
+
+private:
+   // False when one of them is no use without the rest.
+   bool TellParts(const PropInfo& record, Position first, Position last) {
+      for (; first != last; ++first)
+         if (!IsCovered(first->first) && !TellChange(record, first->first, first->second))
+            return false;
+      return true;
+   }
+
+   // Tells each path that the client asked for as in a first answer.
+   void TellWhole(const PropInfo& record, Position first, Position last) {
+      PropertySet changed;
+      for (; first != last; ++first) {
+         const PropertyPath& path = first->first;
+         for (std::string_view above : PathsAbove(path))
+            changed.insert(std::string(above));
+         changed.insert(path);
+      }
+      for (const PropertyPath& path : changed)
+         if (_requested.count(path))
+            TellChange(record, path, PropertyJournal::OP_INDIRECT_CHANGE);
+   }
+
+   bool TellChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op) {
+      bool standsAlone = true;
+      UseValue(record, path, _missing, [&] {
+         const Ref<Change> change = MakeChange(record, path, op);
+         if (!change)
+            return;
+         standsAlone = StandsAlone(*change);
+         _told->Append(change);
+      });
+      return standsAlone;
+   }
+
+   // Whether a change above the path says it all. Each requested path gets its own answer, so with nested
+   // ones only what lies at or below the nearest of them counts.
+   bool IsCovered(const PropertyPath& path) const {
+      if (!_nested)
+         return _changes.size() > 1 && _changes.HasContainingChange(path);
+      bool isCovered = false;
+      for (std::string_view text : PathsAbove(path)) {
+         const PropertyPath above = std::string(text);
+         isCovered = _changes.count(above) || (isCovered && !_requested.count(above));
+      }
+      return isCovered && !_requested.count(path);
+   }
+
+   // What a client is told of one operation; null for nothing.
+   Ref<Change> MakeChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op) {
+      const bool assigns = op == PropertyJournal::OP_ASSIGN || op == PropertyJournal::OP_INDIRECT_CHANGE;
+      _walks.field = nullptr;
+      if (assigns && IsWholeValue(record, path))
+         return new Change(path, Change::Op::Assign, record.value);
+      Ref<Any> value;
+      const bool exists = ExtractVisibleValueAtPropertyPathInt(
+         record.value, record.property, path, _version, value, op == PropertyJournal::OP_REMOVE, &_walks);
+      switch (op) {
+         case PropertyJournal::OP_REMOVE: return new Change(path, Change::Op::Remove, nullptr);
+         case PropertyJournal::OP_INDIRECT_CHANGE:
+            return new Change(path, exists ? Change::Op::Assign : Change::Op::IndirectRemove, value);
+         case PropertyJournal::OP_ADD: return new Change(path, Change::Op::Add, exists ? value : nullptr);
+         case PropertyJournal::OP_ASSIGN: break;
+         default: Lumarin::PanicNotReached(SOURCE, __LINE__);
+      }
+      if (!exists)
+         return new Change(path, Change::Op::Assign, nullptr);
+      // An item that is nothing but its key has left and come back. Clients have no way to assign one.
+      const bool isBareKey = path.back() == ']' && IsPrimitiveKind(value->_GetType()->GetKind());
+      return isBareKey && !_requested.count(path) ? nullptr : new Change(path, Change::Op::Assign, value);
+   }
+
+   // Links are read together with what they lead to. So the whole has to be told when one has changed, when a
+   // part has links to others, and when others may have links to it.
+   bool StandsAlone(Change& change) const {
+      DataField* const field = _walks.field;
+      Any* const value = change.GetVal();
+      const bool isObject = value && !IsPrimitiveKind(value->_GetType()->GetKind());
+      if (!field || !(field->IsLink() || isObject) || _requested.count(change.GetName()))
+         return true;
+      const bool replaces = change.GetOp() == Change::Op::Assign && field->IsLinkable();
+      return !field->IsLink() && !replaces && !HasLinksOut(value);
+   }
+
+   const ChangeMap& _changes;
+   const PropertySet& _requested;
+   const bool _nested;  // some requested paths lie below others
+   Version* const _version = GetCurrentActivation()->_version;
+   PathWalks _walks;
+   const Ref<DataArray<Change>> _told = new DataArray<Change>();
+   Ref<DataArray<MissingProperty>> _missing;
+};
+
+// Behind the changes that follow in the same property.
+ChangeMap::const_iterator FindEndOfRun(const ChangeMap& changes, ChangeMap::const_iterator first) {
+   const std::string_view name = GetTopLevelName(first->first);
+   return std::find_if(first, changes.end(),
+                       [=](const auto& change) { return GetTopLevelName(change.first) != name; });
 }
 
 // Adds a record for each run of changes in one property. False when one of them must be read.
 bool AddRecords(PropertyReader& reader, const ChangeMap& changes, const PropValueSet& kept) {
    bool isAllKept = true;
-   const PropertyPath* last = nullptr;
-   for (const auto& [path, op] : changes) {
-      if (!last || GetTopLevelName(path) != GetTopLevelName(*last))
-         isAllKept &= reader.Add(path, kept);
-      last = &path;
-   }
+   for (auto run = changes.begin(); run != changes.end(); run = FindEndOfRun(changes, run))
+      isAllKept &= reader.Add(run->first, kept);
    return isAllKept;
 }
 
@@ -183,13 +256,16 @@ void PropertyProviderMixin::_RetrieveContents(const PropertySet& properties, Ref
    const Ref<DataArray<DynamicProperty>> found = new DataArray<DynamicProperty>();
    Ref<DataArray<MissingProperty>> missing;  // the content makes an empty one for who asks
    found->Reserve(static_cast<int>(properties.size()));
+   PathWalks walks;
    auto record = reader.GetRecords().begin();
    for (const PropertyPath& path : properties) {
       UseValue(*record, path, missing, [&] {
          Ref<Any> part;
          if (IsWholeValue(*record, path))
             found->Append(new DynamicProperty(path, record->value));
-         else if (ExtractValueAtPropertyPath(record->value, record->property, path, part) && part)
+         else if (ExtractVisibleValueAtPropertyPathInt(record->value, record->property, path, nullptr, part,
+                                                       false, &walks) &&
+                  part)
             found->Append(new DynamicProperty(path, part));
       });
       ++record;
@@ -230,37 +306,17 @@ long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet&
       return since;
    FinishReading(reader);
 
-   Ref<DataArray<Change>> told = new DataArray<Change>();
-   Ref<DataArray<MissingProperty>> untold;
-   told->Reserve(static_cast<int>(changeMap.size()));
-   Version* const version = GetCurrentActivation()->_version;
+   ChangeTeller teller(changeMap, properties, nested);
    auto record = reader.GetRecords().begin();
-   const auto tell = [&](const PropertyPath& path, PropertyJournal::OpType op) {
-      UseValue(*record, path, untold, [&] {
-         if (const Ref<Change> made = MakeChange(*record, path, op, properties, version))
-            told->Append(made);
-      });
-   };
-   PropertySet toldWhole;
-   const PropertyPath* last = nullptr;
-   for (const auto& [path, op] : changeMap) {
-      if (last && GetTopLevelName(path) != GetTopLevelName(*last))
-         ++record;
-      last = &path;
-      if (!record->fault && !record->isFiltered) {
-         if (!IsCovered(path, changeMap, properties, nested))
-            tell(path, op);
-         continue;
-      }
-      // The path of a part may name what the caller must not see. What he asked for is told as at first.
-      for (const PropertyPath& asked : FindAtOrAbove(properties, path))
-         if (toldWhole.insert(asked).second)
-            tell(asked, PropertyJournal::OP_INDIRECT_CHANGE);
+   for (auto first = changeMap.cbegin(); first != changeMap.end(); ++record) {
+      const auto last = FindEndOfRun(changeMap, first);
+      teller.Tell(*record, first, last);
+      first = last;
    }
-   if (told->IsEmpty() && !untold)
+   if (teller.GetTold()->IsEmpty() && !teller.GetMissing())
       return since;
-   changes = std::move(told);
-   missing = untold ? untold.Get() : new DataArray<MissingProperty>();
+   changes = teller.GetTold();
+   missing = teller.GetMissing() ? teller.GetMissing().Get() : new DataArray<MissingProperty>();
    return newVersion;
 }
 

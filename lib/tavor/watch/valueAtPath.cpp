@@ -1,8 +1,12 @@
 #include "valueAtPath.h"
 
+#include <algorithm>
+#include <set>
+
 #include <tavor/array.h>
 #include <tavor/server.h>
 #include "tavor/values/arrayStep.h"
+#include "tavor/values/differ.h"
 
 namespace Tavor {
 namespace {
@@ -38,6 +42,60 @@ Ref<Any> ReadLinks(Any* value, const PropertyPath& path) {
    return keys;
 }
 
+// Arrays of run-time objects say that they hold any data objects; the field knows better.
+ArrayType* GetArrayType(Any* value, DataField* field) {
+   ArrayType* type = dynamic_cast<ArrayType*>(value->_GetType());
+   const bool isVague = type && type->GetItemType() == GetType<DataObject>() && field->IsArray();
+   return isVague ? Lumarin::NarrowToType<ArrayType>(field->GetType()) : type;
+}
+
+// A value of a run-time enumeration is a plain int, and an array of them holds ints. Where one stands by
+// itself, it brings its type along, or it would be read as a number.
+template<class Plain>
+class WithType : public Plain {
+public:
+   WithType(const Plain& value, Type* type) : Plain(value), _type(type) {}
+   Type* _GetType() const override { return _type; }
+   Any* _Clone() const override { return new WithType(*this); }
+
+private:
+   Type* const _type;
+};
+
+Ref<Any> TakeTypeAlong(Any* value, Type* declared) {
+   Type* const type = value->_GetType();
+   if (type == GetType<int>() && declared->GetKind() == Type::KIND_ENUM)
+      return new WithType<Primitive<int>>(*static_cast<Primitive<int>*>(value), declared);
+   if (type == GetType<int>()->GetArrayType() && declared->GetKind() == Type::KIND_ARRAY && declared != type)
+      return new WithType<Array<int>>(*static_cast<Array<int>*>(value), declared);
+   return value;
+}
+
+// The keys of all links in a value, and of the objects that they may lead to.
+struct LinkKeys {
+   std::set<std::string> links;
+   std::set<std::string> linkables;
+
+   void Gather(Any* value, DataField* field) {
+      if (auto* items = dynamic_cast<DataArrayBase*>(value)) {
+         for (int i = 0; i < items->GetLength(); i++)
+            Gather(items->GetAt(i), field);
+         return;
+      }
+      DataObject* object = dynamic_cast<DataObject*>(value);
+      if (!object)
+         return;
+      std::string key;
+      if (field && (field->IsLink() || field->IsLinkable()) && GetLinkKey(object, key))
+         (field->IsLink() ? links : linkables).insert(key);
+      if (field && field->IsLink())
+         return;
+      for (DataProperty* part : object->_GetDataType()->GetProperties())
+         if (!part->IsPrimitive())
+            Gather(GetReferredValue(part, object), part);
+   }
+};
+
 }  // namespace
 
 bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
@@ -51,9 +109,12 @@ bool ExtractVisibleValueAtPropertyPath(Any* value, ManagedProperty* property, co
 }
 
 bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property, const PropertyPath& path,
-                                          Version* version, Ref<Any>& result, bool pathOnly) {
+                                          Version* version, Ref<Any>& result, bool pathOnly,
+                                          PathWalks* walks) {
    Ref<Any> current = value;
-   DataField* field = property;  // the last one passed; only its value can be unset
+   DataField* own;
+   DataField*& field = walks ? walks->field : own;  // only its value can be unset
+   field = property;
    bool isLink = field->IsLink();
    unsigned pos = path.NextPos(0);
    for (; pos != NO_POS && current; pos = path.NextPos(pos)) {
@@ -67,7 +128,7 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
          isLink = field->IsLink();
          continue;
       }
-      ArrayType* arrayType = dynamic_cast<ArrayType*>(current->_GetType());
+      ArrayType* arrayType = GetArrayType(current, field);
       if (!arrayType)
          RefusePath(path);
       const ArrayStep step(path, pos, arrayType->GetItemType());
@@ -78,7 +139,7 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
       }
       if (pathOnly && path.NextPos(pos) == NO_POS)
          return false;
-      const int index = step.Find(current);
+      const int index = walks ? walks->items.Find(current, step) : step.Find(current);
       if (index < 0)
          return false;
       current = step.GetItem(current, index);
@@ -90,6 +151,8 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
       Lumarin::NarrowToType<ArrayType>(field->GetType())->CreateInstance(current);
    if (isLink && current)
       current = ReadLinks(current, path);
+   else if (current)
+      current = TakeTypeAlong(current, field->GetType());
    if (value && current && current != value)
       if (Activation* activation = GetCurrentActivation())
          activation->_keptAlive.insert(value);
@@ -121,6 +184,12 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
       }
    }
    return nullptr;
+}
+
+bool HasLinksOut(Any* value) {
+   LinkKeys keys;
+   keys.Gather(value, nullptr);
+   return !std::includes(keys.linkables.begin(), keys.linkables.end(), keys.links.begin(), keys.links.end());
 }
 
 bool GetLinkKey(Any* value, std::string& key) {

@@ -20,6 +20,7 @@
 #include <tavor/any.h>
 #include <tavor/managedType.h>
 #include <tavor/propertyPath.h>
+#include "tavor/values/itemIndex.h"
 
 namespace TAVOR_PUBLIC Tavor {
 
@@ -48,9 +49,16 @@ bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const Pro
 bool ExtractVisibleValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
                                        Version* version, Lumarin::Ref<Any>& result);
 
+// For those who follow many paths into values that stay as they are.
+struct PathWalks {
+   ItemIndex items;
+   DataField* field = nullptr;  // the last one that the latest path went through
+};
+
 // With `pathOnly` it only throws what the walk throws: `result` is left alone, and the answer is false.
 bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property, const PropertyPath& path,
-                                          Version* version, Lumarin::Ref<Any>& result, bool pathOnly);
+                                          Version* version, Lumarin::Ref<Any>& result, bool pathOnly,
+                                          PathWalks* walks = nullptr);
 
 // Checks a client's path, its keys included, and gives the declared type at its end; null when `version`
 // doesn't know a type on the way. A null `property` is refused like any wrong path, and so is a path that
@@ -60,5 +68,9 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
 
 // The text by which links name a data object. False, with `key` as it was, for a value without a key.
 bool GetLinkKey(Any* value, std::string& key);
+
+// Whether a link in the value leads to an object that is no part of it. Whoever gets only the value can't
+// read such a link.
+bool HasLinksOut(Any* value);
 
 }  // namespace Tavor
