@@ -47,6 +47,8 @@ public:
       EXPECT_EQ(call->_version, GetCurrentActivation()->_version);
       if (call->_method->GetName() == "GetDisk2")
          throw Lumarin::TimeoutException();
+      if (call->_method->GetName() == "GetDevices")
+         throw std::runtime_error("no list");
       if (call->_method->GetName() != "GetDisk")
          return true;
       call->_response->SetError(new Fault::SecurityError());
@@ -294,14 +296,16 @@ TEST_F(ProviderTest, EachPropertyPassesValidatorsAndFilters) {
    _server->AddActivationValidator(guard);
    _server->AddActivationResponseFilter(guard);
    _rack->Set("disk", Ints({4}));
-   const PropertySet paths = {"disk.length", "disk2", "disk[4]", "firmware", "ports"};
+   const PropertySet paths = {"devices", "disk.length", "disk2", "disk[4]", "firmware", "ports"};
    const std::string missing =
+      "devices lacks: unexpected error validating or filtering property, "
       "disk.length lacks: SecurityError, "
       "disk2 lacks: unexpected error validating or filtering property, "
       "disk[4] lacks: SecurityError";
    EXPECT_EQ(Contents(paths), "firmware hidden, ports [0], " + missing);
-   EXPECT_THAT(_log.GetLines(), ElementsAre("4 PropertyProvider: Unexpected fault validating or filtering "
-                                            "property: test.watch.Rack::disk2: Operation timed out"));
+   const std::string logged = "4 PropertyProvider: Unexpected fault validating or filtering property: ";
+   EXPECT_THAT(_log.GetLines(), ElementsAre(logged + "test.watch.Rack::devices: no list",
+                                            logged + "test.watch.Rack::disk2: Operation timed out"));
    EXPECT_EQ(Watch(paths), "assign firmware hidden, assign ports [0], " + missing);
    EXPECT_EQ(Fetch("firmware"), "hidden");
    EXPECT_THROW(Fetch("disk[4]"), Fault::SecurityError::Exception);
@@ -321,6 +325,71 @@ TEST_F(ProviderTest, WhatACallerMayNotSeeIsToldWhole) {
                         "setup.name lacks: SecurityError, setup.ports lacks: SecurityError");
    _rack->Set("ports", NewDataArray(NewPort("a", 10)));
    EXPECT_EQ(Changes(), R"(assign ports [1], indirectRemove ports["vault"] -)");
+}
+
+// A client reads links with what they lead to.
+TEST_F(ProviderTest, WhatHasToDoWithLinksIsToldWhole) {
+   const auto set = [&](Port* uplink, const std::vector<Port*>& ports) {
+      const Ref<Layout> setup = NewLayout("top", new DataArray<Port>());
+      for (Port* port : ports)
+         setup->GetPorts()->Append(port);
+      setup->SetUplink(uplink);
+      _rack->Set("setup", setup);
+      return Changes();
+   };
+   const Ref<Port> a = NewPort("a"), b = NewPort("b"), inner = NewPort("inner");
+   Watch({"setup", "setup.name"}, true);
+   EXPECT_EQ(set(a, {a}), "assign setup Layout, assign setup.name top");
+   EXPECT_EQ(set(a, {a, b}), R"(add setup.ports["b"] Port)");
+   EXPECT_EQ(set(b, {a, b}), "assign setup Layout");
+
+   const Ref<Port> withTwin = NewPort("c");
+   withTwin->SetPorts(NewDataArray<Port>(inner));
+   withTwin->SetTwin(inner);
+   EXPECT_EQ(set(b, {a, b, withTwin}), R"(add setup.ports["c"] Port)");
+   const Ref<Port> withLinkOut = NewPort("d");
+   withLinkOut->SetTwin(a);
+   EXPECT_EQ(set(b, {b, withTwin, withLinkOut}), "assign setup Layout");
+
+   const Ref<UplinkPort> successor = new UplinkPort();
+   successor->SetKey("b");
+   EXPECT_EQ(set(successor, {successor, withTwin, withLinkOut}), "assign setup Layout");
+}
+
+TEST_F(ProviderTest, ManyKeysOfOneArrayFindTheirItems) {
+   const Ref<DataArray<Port>> ports = new DataArray<Port>();
+   const Ref<DataArray<MoRef>> devices = new DataArray<MoRef>();
+   const Ref<Array<int>> disk = new Array<int>();
+   PropertySet paths;
+   std::string expected;
+   for (int i = 0; i < 30; i++) {
+      const std::string key = std::to_string(i);
+      ports->Append(NewPort(key, i + 1));
+      ports->Append(NewPort(key, 100));  // the first one has the key
+      devices->Append(NewDevice(key));
+      disk->Append(i);
+      for (const std::string& path :
+           {"ports[\"" + key + "\"].speed", "devices[\"" + key + "\"]", "disk[" + key + "]"})
+         paths.insert(path);
+   }
+   _rack->Set("ports", ports);
+   _rack->Set("devices", devices);
+   _rack->Set("disk", disk);
+   for (const PropertyPath& path : paths) {
+      const int key = std::stoi(path.substr(path.find_first_of("0123456789")));
+      Join(expected, path + " " + std::to_string(path.back() == ']' ? key : key + 1));
+   }
+   paths.insert({R"(ports["none"])", R"(devices["none"])", "disk[99]"});
+   EXPECT_EQ(Contents(paths), expected);
+}
+
+TEST_F(ProviderTest, WithoutAServerNothingIsHandedOut) {
+   _rack->Set("firmware", Text("2.0"));
+   SetAdapterServer(nullptr);
+   const std::string missing = "firmware lacks: No adapter server is installed";
+   EXPECT_EQ(Contents({"firmware"}), missing);
+   EXPECT_EQ(Watch({"firmware"}), missing);
+   EXPECT_THROW(Fetch("firmware"), Fault::SystemError::Exception);
 }
 
 TEST_F(ProviderTest, ObjectsOfRunTimeTypesRecordPlainPaths) {
@@ -393,13 +462,18 @@ TEST_F(DeferredTest, CommitsWhenTheWriteLockIsReleased) {
 TEST_F(DeferredTest, KeepsWhatAGetterThrewInTheCommit) {
    FailReading("disk", [] { throw Fault::NotSupported::Exception(new Fault::NotSupported()); });
    _rack->Set("disk", Ints({1}));
+   FailReading("disk2", [] { throw Lumarin::TimeoutException(); });
+   _rack->Set("disk2", Ref<Any>(new Primitive<int>(1)));
    FailReading("firmware", [] { throw std::runtime_error("no flash"); });
    _rack->Set("firmware", Text("2.0"));
    _rack->onRead = nullptr;
 
-   const std::string reason = "Error fetching property test.watch.Rack:rack-1.firmware: no flash";
-   EXPECT_THAT(_log.GetLines(), ElementsAre("4 PropertyProvider: " + reason));
-   EXPECT_EQ(Contents({"disk", "firmware"}), "disk lacks: NotSupported, firmware lacks: " + reason);
+   const std::string failure = "Error fetching property test.watch.Rack:rack-1.";
+   EXPECT_THAT(_log.GetLines(), ElementsAre("4 PropertyProvider: " + failure + "disk2: Operation timed out",
+                                            "4 PropertyProvider: " + failure + "firmware: no flash"));
+   EXPECT_EQ(Contents({"disk", "disk2", "firmware"}),
+             "disk lacks: NotSupported, disk2 lacks: " + failure +
+                "disk2: Operation timed out, firmware lacks: " + failure + "firmware");
    EXPECT_THROW(Fetch("disk"), Fault::NotSupported::Exception);
    _rack->Set("disk", Ints({2}));
    EXPECT_EQ(Fetch("disk[2]"), "2");
@@ -411,6 +485,20 @@ TEST_F(DeferredTest, OneCallersFaultIsNotKeptForAll) {
    EXPECT_EQ(Watch({"firmware"}), "firmware lacks: SecurityError");
    _rack->onRead = nullptr;
    EXPECT_EQ(Contents({"firmware"}), "firmware 1.0");
+}
+
+TEST_F(DeferredTest, ANewOrderOfItemsIsRetrieved) {
+   const auto first = [&] {
+      Ref<Any> ports;
+      _rack->_FetchProperty(_rack->_GetRef()->GetMoType()->GetProperty("ports"), ports);
+      return Unbox<DataArray<Port>*>(ports)->GetAt(0)->GetKey();
+   };
+   _rack->Set("ports", NewDataArray(NewPort("a"), NewPort("b")));
+   Watch({"ports"});
+   EXPECT_EQ(first(), "a");
+   EXPECT_FALSE(_rack->Set("ports", NewDataArray(NewPort("b"), NewPort("a"))));
+   EXPECT_EQ(first(), "b");
+   EXPECT_EQ(Changes(), "");
 }
 
 TEST_F(DeferredTest, AWritersOwnReadsAreNotKept) {

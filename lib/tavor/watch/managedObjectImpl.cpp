@@ -29,6 +29,14 @@ ManagedProperty* DemandProperty(MoRef* object, std::string_view name, const char
    return property;
 }
 
+// Logs the exception being handled, and gives the line without its text.
+std::string ReportFailure(PropertyProviderMixin* object, ManagedProperty* property) {
+   const std::string failure = Lumarin::MessageFormatter::ASPrint("Error fetching property %1.%2",
+                                                                  object->_GetRef(), property->GetName());
+   LUMARIN_LOG(GetPropProviderLogger(), Logger::Error, "%1: %2", failure, DescribeCurrentException());
+   return failure;
+}
+
 // The value that a commit keeps for a property: what the getter gives, or a fault for what it throws.
 PropValue ReadForCommit(PropertyProviderMixin* object, ManagedProperty* property) {
    try {
@@ -37,12 +45,10 @@ PropValue ReadForCommit(PropertyProviderMixin* object, ManagedProperty* property
       return read;
    } catch (const MethodFault::Exception& e) {
       return {e.GetFault(), true};
+   } catch (const Lumarin::Exception& e) {
+      return {new Fault::SystemError(ReportFailure(object, property) + ": " + e.GetMessage()), true};
    } catch (...) {
-      const std::string reason =
-         Lumarin::MessageFormatter::ASPrint("Error fetching property %1.%2: %3", object->_GetRef(),
-                                            property->GetName(), DescribeCurrentException());
-      LUMARIN_LOG(GetPropProviderLogger(), Logger::Error, "%1", reason);
-      return {new Fault::SystemError(reason), true};
+      return {new Fault::SystemError(ReportFailure(object, property)), true};  // its text is not for clients
    }
 }
 
@@ -122,7 +128,11 @@ bool PropertyProviderMixin::_RecordPropertyChange(ManagedProperty* property, Any
       _RecordOpInt(PropertyJournal::OP_REMOVE, path);
    for (const PropertyPath& path : diffs->modified)
       _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
-   return !diffs->added.empty() || !diffs->deleted.empty() || !diffs->modified.empty();
+   const bool hasChanged = !diffs->added.empty() || !diffs->deleted.empty() || !diffs->modified.empty();
+   // Another order of items is no change, but who reads the property gets what the getter gives.
+   if (_pendingChanges && !hasChanged && !AreEqualAnys(oldValue, newValue))
+      _journal.DropValue(property->GetName());
+   return hasChanged;
 }
 
 bool PropertyProviderMixin::_RecordPropertyChange(const std::string& name, Any* oldValue, Any* newValue,
