@@ -64,7 +64,8 @@ private:
 
 class Device : public virtual Inventory::Device, public Tavor::ManagedObjectImpl {
 public:
-   explicit Device(Inventory::DeviceSpec* spec) : ManagedObjectImpl(MakeId("device")), _spec(spec) {}
+   Device(Tavor::AdapterServer* server, Inventory::DeviceSpec* spec)
+      : ManagedObjectImpl(MakeId("device")), _server(server), _spec(spec) {}
 
    std::string GetName() override { return _spec->GetName(); }
    void GetSpec(Ref<Inventory::DeviceSpec>& result) override { result = _spec; }
@@ -84,9 +85,9 @@ public:
       if (_isUpdating)
          throw Inventory::UpdateRunning::Exception(new Inventory::UpdateRunning(_lastTask->_GetRef()));
       if (_lastTask != nullptr)
-         Tavor::GetAdapterServer()->UnregisterManagedObject(_lastTask);
+         _server->UnregisterManagedObject(_lastTask);
       _lastTask = new UpdateTask();
-      Tavor::GetAdapterServer()->RegisterManagedObject(_lastTask);  // before anything refers to it
+      _server->RegisterManagedObject(_lastTask);  // before anything refers to it
       _isUpdating = true;
       _RecordAssign(CheckedPropertyPath("task"));
       _lastTask->Run(Lumarin::MakeFunctor(this, &Device::Install, firmware));
@@ -102,6 +103,7 @@ private:
       _RecordAssign(CheckedPropertyPath("task"));
    }
 
+   const Ref<Tavor::AdapterServer> _server;  // calls still run when the process-wide one is taken away
    const Ref<Inventory::DeviceSpec> _spec;
    std::string _firmware = "1.0";
    Ref<UpdateTask> _lastTask;  // clients can ask it until the next one begins
@@ -110,7 +112,7 @@ private:
 
 class DeviceList : public virtual Inventory::DeviceList, public Tavor::ManagedObjectImpl {
 public:
-   DeviceList() : ManagedObjectImpl("devices") {}
+   explicit DeviceList(Tavor::AdapterServer* server) : ManagedObjectImpl("devices"), _server(server) {}
 
    void GetAll(Ref<Tavor::DataArray<MoRef>>& result) override {
       ScopedReadLock lock(this);
@@ -131,21 +133,22 @@ public:
          if (device->GetName() == spec->GetName())
             throw Inventory::NameTaken::Exception(
                new Inventory::NameTaken(spec->GetName(), device->_GetRef()));
-      Ref<Device> device(new Device(spec));
-      Tavor::GetAdapterServer()->RegisterManagedObject(device);
+      Ref<Device> device(new Device(_server, spec));
+      _server->RegisterManagedObject(device);
       _devices.push_back(device);
       _RecordAdd(CheckedPropertyPath("all[]")[device->_GetRef()]);
       result = device->_GetRef();
    }
 
 private:
+   const Ref<Tavor::AdapterServer> _server;
    Lumarin::RefVector<Device> _devices;
 };
 
 }  // namespace
 
 Ref<MoRef> ServeDevices(Tavor::AdapterServer* server) {
-   Ref<DeviceList> devices(new DeviceList());
+   Ref<DeviceList> devices(new DeviceList(server));
    server->RegisterManagedObject(devices);
    return Ref<MoRef>(devices->_GetRef());
 }

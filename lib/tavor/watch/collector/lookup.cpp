@@ -1,6 +1,7 @@
 #include "lookup.h"
 
 #include "diagnostics.h"
+#include "tavor/server/installedServer.h"
 #include "tavor/values/throwFault.h"
 
 namespace Tavor {
@@ -30,14 +31,15 @@ Activation* GetCaller() {
 }
 
 Lumarin::Ref<AdapterServer> GetServer(AdapterServer* given) {
-   AdapterServer* server = given != nullptr ? given : GetAdapterServer();
+   const Lumarin::Ref<AdapterServer> server =
+      given != nullptr ? Lumarin::Ref<AdapterServer>(given) : HoldAdapterServer();
    if (server == nullptr)
       ThrowSystemError("No adapter server is installed");
    return server;
 }
 
 void Unregister(ManagedObject* object) {
-   if (const Lumarin::Ref<AdapterServer> server = GetAdapterServer())
+   if (const Lumarin::Ref<AdapterServer> server = HoldAdapterServer())
       server->UnregisterManagedObject(object);
 }
 
