@@ -93,6 +93,8 @@ private:
 
 }  // namespace
 
+thread_local FilteredProperties* FilteredProperties::_current = nullptr;
+
 MethodFault* GetKeptFault(const PropValue& kept) {
    MethodFault* fault = dynamic_cast<MethodFault*>(kept.value.Get());
    LUMARIN_ASSERT(fault != nullptr, "f != __null", SOURCE);
@@ -202,6 +204,8 @@ void PropertyReader::ValidateAndFilterProperties() {
          if (Ref<MethodFault> refusal = call.Pass(record.property, record.value))
             record.fault = refusal;
          record.isFiltered = record.value != own;
+         if (record.isFiltered)
+            FilteredProperties::Note(record.property);
       } catch (...) {
          LUMARIN_LOG(GetPropProviderLogger(), Logger::Error,
                      "Unexpected fault validating or filtering property: %1::%2: %3",

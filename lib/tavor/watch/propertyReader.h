@@ -8,6 +8,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 
 #include <lumarin/lock.h>
 #include <boost/container/small_vector.hpp>
@@ -60,6 +61,26 @@ private:
    const PropertyProviderSetting& _setting = GetPropertyProviderSetting();
    std::optional<Lumarin::System::ScopedReadLock> _lock;
    Records _records;
+};
+
+// The properties of which response filters gave this thread other values than the object did, while it lives.
+// They are told whole, and who gets them must not take the next parts for parts of what he has.
+class FilteredProperties {
+public:
+   FilteredProperties() : _outer(std::exchange(_current, this)) {}
+   FilteredProperties(const FilteredProperties&) = delete;
+   ~FilteredProperties() { _current = _outer; }
+
+   static void Note(ManagedProperty* property) {
+      if (_current)
+         _current->names.insert(property->GetName());
+   }
+
+   PropertySet names;
+
+private:
+   static thread_local FilteredProperties* _current;
+   FilteredProperties* const _outer;
 };
 
 // The fault that a kept value stands for.

@@ -162,6 +162,24 @@ TEST_F(UpdateCheckerTest, WhoHasMissedAValueGetsNoPartsOfIt) {
    EXPECT_EQ(Next(), "enter d1 members; enter d2 members; modify rack members");
 }
 
+// Shows no members of anything until somebody unlocks it.
+struct Lock : public virtual Tavor::ActivationResponseFilter, public Lumarin::ObjectImpl {
+   void Filter(Tavor::Activation* call, Any*, Ref<Any>& out) override {
+      if (!isOpen && call->_method->GetName() == "GetMembers")
+         out = new Tavor::DataArray<MoRef>();
+   }
+   bool isOpen = false;
+};
+
+TEST_F(UpdateCheckerTest, WhoGotAFilteredValueGetsNoPartsOfTheRealOne) {
+   const Ref<Lock> lock = new Lock();
+   _network.GetServer()->AddActivationResponseFilter(lock);
+   Watch(Below("rack", {"members"}), PARTIAL);
+   lock->isOpen = true;
+   SetMembers("rack", {"d1", "d2"});
+   EXPECT_EQ(Next(), "enter d1 members; enter d2 members; modify rack members");
+}
+
 TEST_F(UpdateCheckerTest, AnObjectOfWhichTheVersionSeesNothingStillEnters) {
    Set("d1", "config", Ref<Any>(new Network::Config));
    const CallerScope oldCaller(Tavor::FindVersionByQadelName("network.version.version1"));

@@ -8,6 +8,7 @@
 #include "entries.h"
 #include "tavor/server/arrivals.h"
 #include "tavor/watch/pathsBelow.h"
+#include "tavor/watch/propertyReader.h"
 #include "updateChecker.h"
 
 using Lumarin::Ref;
@@ -166,16 +167,19 @@ WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long s
       LUMARIN_ASSERT(answer.version >= 0, "providerVers >= 0",
                      "lib/tavor/propertyProviderGraph/UpdateChecker");
    };
+   FilteredProperties filtered;
    ask(IsPartial());
    if (!IsPartial())
       return answer;
    if (_missed && HasChangeIn(*_missed, answer.changes))
       ask(false);
-   for (int i = 0; answer.missing && i < answer.missing->GetLength(); i++) {
-      if (!_missed)
-         _missed = std::make_unique<PropertySet>();
-      _missed->insert(PropertyOf(answer.missing->GetAt(i)));
-   }
+   PropertySet& missed = filtered.names;
+   for (int i = 0; answer.missing && i < answer.missing->GetLength(); i++)
+      missed.insert(PropertyOf(answer.missing->GetAt(i)));
+   if (!missed.empty() && !_missed)
+      _missed = std::make_unique<PropertySet>();
+   if (!missed.empty())
+      _missed->merge(missed);
    return answer;
 }
 
