@@ -1,5 +1,6 @@
 #include "tavor/watch/valueAtPath.h"
 
+#include <tavor/box.h>
 #include <tavor/dynamicType.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
@@ -7,6 +8,8 @@
 
 namespace Test {
 namespace {
+
+using testing::HasSubstr;
 
 class ValueAtPathTest : public WatchTest {
 protected:
@@ -129,65 +132,90 @@ TEST_F(ValueAtPathTest, OlderVersionsDontSeeNewerParts) {
    EXPECT_EQ(TypeAt("setup.fan.speed", second), "int");
 }
 
+Ref<TypeInfoWrapper> Wrap(Type* type) {
+   Ref<TypeInfoWrapper> wrapper;
+   CreateTypeInfoWrapper(type, wrapper);
+   return wrapper;
+}
+
 Ref<TypeInfoWrapper> Describe(Type::Kind kind, const std::string& name) {
-   Ref<TypeInfoWrapper> type;
-   CreateTypeInfoWrapper(kind, "test.watch." + name, name, "test.watch.version1", type);
-   return type;
+   Ref<TypeInfoWrapper> wrapper;
+   CreateTypeInfoWrapper(kind, "test.watch." + name, name, "test.watch.version1", wrapper);
+   return wrapper;
+}
+
+Ref<PropertyTypeInfoWrapper> DescribeProperty(const std::string& name, Type* type, int flags) {
+   Ref<PropertyTypeInfoWrapper> wrapper;
+   CreatePropertyTypeInfoWrapper(name, "", "", Wrap(type), flags, "test.watch.version1", wrapper);
+   return wrapper;
 }
 
 Ref<DynamicDataObjectType> CreateDataType(const std::string& name,
-                                          const std::vector<std::tuple<std::string, Type*, int>>& fields) {
-   Lumarin::RefVector<PropertyTypeInfoWrapper> properties;
-   for (const auto& [field, type, flags] : fields) {
-      Ref<TypeInfoWrapper> wrapper;
-      CreateTypeInfoWrapper(type, wrapper);
-      properties.emplace_back();
-      CreatePropertyTypeInfoWrapper(field, "", "", wrapper, flags, "test.watch.version1", properties.back());
-   }
-   Ref<TypeInfoWrapper> base;
-   CreateTypeInfoWrapper(GetType<DynamicData>(), base);
+                                          const Lumarin::RefVector<PropertyTypeInfoWrapper>& properties) {
    Ref<DataTypeInfoWrapper> wrapper;
-   CreateDataTypeInfoWrapper(Describe(Type::KIND_DATA_OBJECT, name), base, properties, nullptr, nullptr,
-                             nullptr, nullptr, nullptr, nullptr, wrapper);
+   CreateDataTypeInfoWrapper(Describe(Type::KIND_DATA_OBJECT, name), Wrap(GetType<DynamicData>()), properties,
+                             nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, wrapper);
    Ref<DynamicDataObjectType> type;
    CreateDynamicDataObjectType(wrapper, type);
    return type;
 }
 
-TEST_F(ValueAtPathTest, LeadIntoObjectsOfRunTimeTypes) {
+// Its properties all have the same value.
+class Panel : public ManagedObjectImpl {
+public:
+   Panel(Type* type, Any* value) : _type(type), _value(value) {}
+   Type* _GetType() override { return _type; }
+   void _Invoke(ManagedMethod*, Lumarin::RefVector<Any>&, Ref<Any>& result) override { result = _value; }
+
+private:
+   Type* const _type;
+   const Ref<Any> _value;
+};
+
+TEST_F(ValueAtPathTest, PathsLeadIntoObjectsOfRunTimeTypes) {
    Ref<EnumTypeInfoWrapper> tags;
    CreateEnumTypeInfoWrapper(Describe(Type::KIND_ENUM, "Mode"), {"off", "on"}, tags);
    Ref<DynamicEnumObjectType> mode;
    CreateDynamicEnumObjectType(tags, mode);
-   const Ref<DynamicDataObjectType> socketType = CreateDataType(
-      "Socket", {{"key", GetType<std::string>(), 0}, {"mode", mode, 0}, {"modes", mode, F_ARRAY}});
-   const Ref<DynamicDataObjectType> boardType = CreateDataType("Board", {{"sockets", socketType, F_ARRAY}});
+   const Ref<DynamicDataObjectType> socketType =
+      CreateDataType("Socket", {DescribeProperty("key", GetType<std::string>(), 0),
+                                DescribeProperty("mode", mode, 0), DescribeProperty("modes", mode, F_ARRAY)});
+   const Ref<DynamicDataObjectType> boardType =
+      CreateDataType("Board", {DescribeProperty("sockets", socketType, F_ARRAY)});
 
    Ref<Any> board, sockets;
    boardType->CreateInstance(board);
-   boardType->GetProperty("sockets")->GetObject(static_cast<DataObject*>(board.Get()), sockets);
+   boardType->GetProperty("sockets")->GetObject(Unbox<DataObject*>(board), sockets);
    for (const char* key : {"a", "b"}) {
       Ref<Any> socket;
       socketType->CreateInstance(socket);
-      DataObject* const object = static_cast<DataObject*>(socket.Get());
-      socketType->GetProperty("key")->SetString(object, key);
-      socketType->GetProperty("mode")->SetEnum(object, "on");
-      socketType->GetProperty("modes")->SetObject(object, Ints({1, 0}));
-      Lumarin::NarrowToType<DataArrayBase>(sockets)->CheckedAppend(socket);
+      socketType->GetProperty("key")->SetString(Unbox<DataObject*>(socket), key);
+      socketType->GetProperty("mode")->SetEnum(Unbox<DataObject*>(socket), "on");
+      socketType->GetProperty("modes")->SetObject(Unbox<DataObject*>(socket), Ints({1, 0}));
+      Unbox<DataArrayBase*>(sockets)->CheckedAppend(socket);
    }
    _setup->SetExtra(board);
    EXPECT_EQ(Extract(R"(setup.extra.sockets["b"].key)"), "b");
    EXPECT_EQ(Extract("setup.extra.sockets[1]"), "invalid");
 
-   // Alone, a value of an enumeration is still sent as its tag.
-   const auto send = [&](const PropertyPath& path) {
-      Ref<Any> value;
-      EXPECT_TRUE(ExtractValueAtPropertyPath(_setup, _property, path, value));
+   // By itself, a value of an enumeration is still sent as its tag.
+   const auto send = [](Any* value) {
       return SerializeObjectToSoap(value, GetVersionMap()->GetVersion("test.watch.version1"));
    };
-   EXPECT_THAT(send(R"(setup.extra.sockets["b"].mode)"), testing::HasSubstr("xsi:type=\"Mode\">on<"));
-   EXPECT_THAT(send(R"(setup.extra.sockets["b"].modes)"),
-               testing::HasSubstr("xsi:type=\"Mode\">on</Mode><Mode xsi:type=\"Mode\">off<"));
+   Ref<Any> value;
+   ExtractValueAtPropertyPath(_setup, _property, R"(setup.extra.sockets["b"].mode)", value);
+   EXPECT_THAT(send(value), HasSubstr("xsi:type=\"Mode\">on<"));
+   ExtractValueAtPropertyPath(_setup, _property, R"(setup.extra.sockets["b"].modes)", value);
+   EXPECT_THAT(send(value), HasSubstr("xsi:type=\"Mode\">on</Mode><Mode xsi:type=\"Mode\">off<"));
+
+   Ref<ManagedTypeInfoWrapper> panel;
+   CreateManagedTypeInfoWrapper(Describe(Type::KIND_MANAGED_OBJECT, "Panel"), Wrap(GetType<ManagedObject>()),
+                                {DescribeProperty("mode", mode, F_READONLY)}, {}, nullptr, nullptr, panel);
+   Ref<DynamicManagedObjectType> panelType;
+   CreateDynamicManagedObjectType(panel, panelType);
+   Ref<Core::PropertyCollector::ObjectContent> content;
+   Ref<Panel>(new Panel(panelType, Ref<Any>(new Primitive<int>(1))))->_RetrieveContents({"mode"}, content);
+   EXPECT_THAT(send(content->GetPropSet()->GetAt(0)->GetVal()), HasSubstr("xsi:type=\"Mode\">on<"));
 }
 
 TEST_F(ValueAtPathTest, APartKeepsTheWholeAliveForTheCall) {

@@ -52,7 +52,8 @@ void UseValue(const PropInfo& record, const PropertyPath& path, Ref<DataArray<Mi
 
 // The usual case, which needs no walk.
 bool IsWholeValue(const PropInfo& record, const PropertyPath& path) {
-   return record.value && path.size() == record.property->GetName().size() && !record.property->IsLink();
+   return record.value && path.size() == record.property->GetName().size() && !record.property->IsLink() &&
+          !IsPlainForEnum(record.value, record.property->GetType());
 }
 
 // Tells a client how the properties have changed that it asked for.

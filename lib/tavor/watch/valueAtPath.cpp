@@ -49,8 +49,7 @@ ArrayType* GetArrayType(Any* value, DataField* field) {
    return isVague ? Lumarin::NarrowToType<ArrayType>(field->GetType()) : type;
 }
 
-// A value of a run-time enumeration is a plain int, and an array of them holds ints. Where one stands by
-// itself, it brings its type along, or it would be read as a number.
+// A value that brings the type along for which it was declared.
 template<class Plain>
 class WithType : public Plain {
 public:
@@ -63,12 +62,11 @@ private:
 };
 
 Ref<Any> TakeTypeAlong(Any* value, Type* declared) {
-   Type* const type = value->_GetType();
-   if (type == GetType<int>() && declared->GetKind() == Type::KIND_ENUM)
-      return new WithType<Primitive<int>>(*static_cast<Primitive<int>*>(value), declared);
-   if (type == GetType<int>()->GetArrayType() && declared->GetKind() == Type::KIND_ARRAY && declared != type)
-      return new WithType<Array<int>>(*static_cast<Array<int>*>(value), declared);
-   return value;
+   if (!IsPlainForEnum(value, declared))
+      return value;
+   if (auto* number = dynamic_cast<Primitive<int>*>(value))
+      return new WithType<Primitive<int>>(*number, declared);
+   return new WithType<Array<int>>(*Lumarin::NarrowToType<Array<int>>(value), declared);
 }
 
 // The keys of all links in a value, and of the objects that they may lead to.
@@ -97,6 +95,15 @@ struct LinkKeys {
 };
 
 }  // namespace
+
+bool IsPlainForEnum(Any* value, Type* declared) {
+   switch (declared->GetKind()) {
+      case Type::KIND_ENUM: return value->_GetType() == GetType<int>();
+      case Type::KIND_ARRAY:
+         return value->_GetType() == GetType<int>()->GetArrayType() && value->_GetType() != declared;
+      default: return false;
+   }
+}
 
 bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
                                 Ref<Any>& result) {

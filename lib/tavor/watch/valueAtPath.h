@@ -60,6 +60,10 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
                                           Version* version, Lumarin::Ref<Any>& result, bool pathOnly,
                                           PathWalks* walks = nullptr);
 
+// Values of run-time enumerations are plain ints, and only their field knows better. By itself such a value,
+// or an array of them, would be sent as numbers; the functions above give it the type that was declared.
+bool IsPlainForEnum(Any* value, Type* declared);
+
 // Checks a client's path, its keys included, and gives the declared type at its end; null when `version`
 // doesn't know a type on the way. A null `property` is refused like any wrong path, and so is a path that
 // goes on behind a link. `isLink` tells whether it ends at one.
