@@ -147,6 +147,41 @@ TEST(SoapValue, LinksLeadToTheObjectsOfTheValue) {
    EXPECT_THROW(PassByStream(team), Tavor::Fault::InvalidRequest::Exception);
 }
 
+// As in an answer about several managed objects: each has a value of its own, and the keys may be the same.
+TEST(SoapValue, LinksPreferTheObjectsOfTheirOwnValue) {
+   const auto makeTeam = [] {
+      Ref<Net::Node> node = new Net::Node();
+      node->SetKey("a");
+      Ref<Net::Team> team = new Net::Team();
+      team->SetMembers(Tavor::NewDataArray(node.Get()));
+      team->SetLeader(node);
+      return team;
+   };
+   const auto addInner = [](Net::Team* team, Any* inner) {
+      team->SetDynamicProperty(
+         Tavor::NewDataArray(new Tavor::DynamicProperty(Tavor::PropertyPath("inner"), inner)));
+   };
+   const auto getTeam = [](Any* value) { return Lumarin::NarrowToType<Net::Team>(value); };
+   const auto getInner = [&](Net::Team* team) {
+      return getTeam(team->GetDynamicProperty()->GetAt(0)->GetVal());
+   };
+   const Ref<Net::Team> first = makeTeam(), second = makeTeam(), memberless = makeTeam();
+   memberless->SetMembers(nullptr);
+   addInner(first, memberless);
+   addInner(second, makeTeam());
+   const Ref<Tavor::DynamicArray> both(
+      new Tavor::DynamicArray({}, Tavor::NewDataArray<Any>(first.Get(), second.Get())));
+   for (auto pass : {PassByStream, PassByDocument}) {
+      const Ref<Any> value = pass(both);
+      const auto* teams = Lumarin::NarrowToType<Tavor::DynamicArray>(value)->GetVal();
+      Net::Team *a = getTeam(teams->GetAt(0)), *b = getTeam(teams->GetAt(1));
+      EXPECT_EQ(a->GetLeader(), a->GetMembers()->GetAt(0));
+      EXPECT_EQ(getInner(a)->GetLeader(), a->GetLeader()) << "it has no member of its own";
+      EXPECT_EQ(b->GetLeader(), b->GetMembers()->GetAt(0));
+      EXPECT_EQ(getInner(b)->GetLeader(), getInner(b)->GetMembers()->GetAt(0));
+   }
+}
+
 // The circle that is made before the wrong link is met must be opened again: the sanitizer sees to that.
 TEST(SoapValue, WrongLinksAreRefused) {
    const std::string start =

@@ -1,74 +1,86 @@
 #include "linkTable.h"
 
-#include <map>
+#include <algorithm>
 
 #include <tavor/array.h>
 #include "secrets.h"
 
 namespace Tavor {
-namespace {
-
-// Ordered, not hashed: the keys come from outside.
-typedef std::map<std::string, DataObject*> ObjectsByKey;
-
-// No link can name an object that has no text as its key.
-void Register(Any* value, ObjectsByKey& objects) {
-   if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
-      for (int i = 0; i < array->GetLength(); i++)
-         Register(array->GetAt(i), objects);
-   } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
-      DataProperty* key = object->_GetDataType()->GetProperty("key");
-      if (key != nullptr && key->GetType()->GetKind() == Type::KIND_STRING &&
-          (!key->IsOptional() || key->IsSet(object)))
-         objects[key->GetString(object)] = object;
-   }
-}
-
-}  // namespace
 
 LinkTable::~LinkTable() {
-   for (std::size_t i = 0; i < _resolved; i++)
-      _links[i].property->SetObject(_links[i].object, nullptr);
+   for (const Link& link : _set)
+      link.property->SetObject(link.object, nullptr);
 }
 
 void LinkTable::AddLink(DataObject* object, DataProperty* property, std::vector<std::string> keys,
                         bool isSecret) {
-   _links.push_back({object, property, std::move(keys), isSecret});
+   WaitingLink& link = _waiting.emplace_back(WaitingLink{{object, property}, {}, isSecret});
+   for (std::string& key : keys)
+      link.targets.push_back(&*_targets.try_emplace(std::move(key)).first);
 }
 
 bool LinkTable::Resolve(std::string& unknownKey) {
-   const Lumarin::RefVector<Any> linkables = std::exchange(_linkables, {});
-   if (_resolved == _links.size())
-      return true;
-   ObjectsByKey objects;
-   for (Any* linkable : linkables)
-      Register(linkable, objects);
-
-   for (; _resolved < _links.size(); _resolved++) {
-      const Link& link = _links[_resolved];
-      Lumarin::Ref<Any> value;
-      ArrayType* arrayType = dynamic_cast<ArrayType*>(link.property->GetType());
-      if (arrayType != nullptr)
-         arrayType->CreateInstance(value);
-      for (const std::string& key : link.keys) {
-         const auto found = objects.find(key);
-         if (found == objects.end()) {
-            unknownKey = link.isSecret ? NOT_SHOWN : key;
-            return false;
-         }
-         if (arrayType == nullptr)
-            value = found->second;
-         else
-            Lumarin::NarrowToType<DataArrayBase>(value)->CheckedAppend(found->second);
-      }
-      link.property->SetObject(link.object, value);
+   const Value value = _inner.empty() ? Value{0, 0, 0} : _inner.back();
+   const auto ownLinkables = _linkables.begin() + value.linkables;
+   std::move(ownLinkables, _linkables.end(), std::back_inserter(_ended));
+   _linkables.erase(ownLinkables, _linkables.end());
+   if (_waiting.size() > value.waiting) {
+      for (; _registered < _ended.size(); _registered++)
+         Register(_ended[_registered]);
+      const auto set = [&](const WaitingLink& link) { return Set(link, value.ended); };
+      _waiting.erase(std::remove_if(_waiting.begin() + value.waiting, _waiting.end(), set), _waiting.end());
    }
+   if (!_inner.empty()) {
+      _inner.pop_back();
+      return true;
+   }
+   if (!_waiting.empty()) {
+      const WaitingLink& link = _waiting.front();
+      unknownKey = link.isSecret ? NOT_SHOWN : FindMissing(link, 0)->first;
+      return false;
+   }
+   _ended.clear();
+   _registered = 0;
+   _targets.clear();
    return true;
 }
 
-void LinkTable::Keep() {
-   _links.clear();
-   _resolved = 0;
+// No link can name an object that has no text as its key.
+void LinkTable::Register(Any* value) {
+   if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
+      for (int i = 0; i < array->GetLength(); i++)
+         Register(array->GetAt(i));
+   } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
+      DataProperty* key = object->_GetDataType()->GetProperty("key");
+      if (key != nullptr && key->GetType()->GetKind() == Type::KIND_STRING &&
+          (!key->IsOptional() || key->IsSet(object)))
+         _targets[key->GetString(object)] = {object, _registered};
+   }
+}
+
+// The first of the link's objects that isn't among those from `place` on; null when all are.
+const LinkTable::Targets::value_type* LinkTable::FindMissing(const WaitingLink& link, std::size_t place) {
+   for (const Targets::value_type* target : link.targets)
+      if (target->second.object == nullptr || target->second.place < place)
+         return target;
+   return nullptr;
+}
+
+// False, without an effect, when an object is missing.
+bool LinkTable::Set(const WaitingLink& link, std::size_t place) {
+   if (FindMissing(link, place) != nullptr)
+      return false;
+   Lumarin::Ref<Any> value;
+   if (ArrayType* arrayType = dynamic_cast<ArrayType*>(link.property->GetType())) {
+      arrayType->CreateInstance(value);
+      for (const Targets::value_type* target : link.targets)
+         Lumarin::NarrowToType<DataArrayBase>(value)->CheckedAppend(target->second.object);
+   } else {
+      value = link.targets.front()->second.object;
+   }
+   link.property->SetObject(link.object, value);
+   _set.push_back(link);
+   return true;
 }
 
 }  // namespace Tavor

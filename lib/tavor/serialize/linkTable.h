@@ -3,9 +3,13 @@
 // The links of values that are being read. A link is written as the key of its object, which may come later
 // in the text: readers note both as they come, and resolve the links at the end of each value.
 //
+// A field of any type holds a value of its own, such as a property of one of many managed objects: its links
+// lead to its own objects if these have the keys, and its objects give way to those around it.
+//
 // Links hold their objects and may lead round in a circle, which nobody would free. So they stand only until
 // the table goes, unless the values have found an owner by then: see `Keep`.
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -24,23 +28,48 @@ public:
    // One key, or one for each item of an array.
    void AddLink(DataObject* object, DataProperty* property, std::vector<std::string> keys, bool isSecret);
 
-   // Ends a value: sets its links, and forgets its objects. False when no object has a key; `unknownKey` is
-   // then fit for a message. An object of the wrong type throws `TypeMismatchException`.
+   // A value of its own begins; `Resolve` ends it.
+   void BeginInner() { _inner.push_back({_linkables.size(), _ended.size(), _waiting.size()}); }
+   // Ends the innermost value: sets its links. Those that lead out of it wait for the value around it. False
+   // when there is none and no object has a key; `unknownKey` is then fit for a message. An object of the
+   // wrong type throws `TypeMismatchException`.
    bool Resolve(std::string& unknownKey);
+
+   bool HasLinks() const { return !_set.empty(); }
    // The links that are resolved stay.
-   void Keep();
+   void Keep() { _set.clear(); }
 
 private:
+   struct Target {
+      DataObject* object = nullptr;  // null until one with the key is registered
+      std::size_t place = 0;         // where in _ended it stands, or its array
+   };
+   typedef std::map<std::string, Target> Targets;  // ordered, not hashed: the keys come from outside
+
    struct Link {
       Lumarin::Ref<DataObject> object;
       DataProperty* property;
-      std::vector<std::string> keys;
+   };
+   struct WaitingLink : Link {
+      std::vector<const Targets::value_type*> targets;
       bool isSecret;
    };
+   // How much there was in each list when a value began.
+   struct Value {
+      std::size_t linkables, ended, waiting;
+   };
 
-   Lumarin::RefVector<Any> _linkables;
-   std::vector<Link> _links;
-   std::size_t _resolved = 0;  // so many of the links, from the first, are set
+   void Register(Any* value);
+   static const Targets::value_type* FindMissing(const WaitingLink& link, std::size_t place);
+   bool Set(const WaitingLink& link, std::size_t place);
+
+   std::vector<Value> _inner;           // those that are open
+   Lumarin::RefVector<Any> _linkables;  // of the open values,
+   Lumarin::RefVector<Any> _ended;      // and of the others, in the order in which these ended
+   std::size_t _registered = 0;         // so many of _ended are in _targets: none before the first link
+   Targets _targets;                    // by key
+   std::vector<WaitingLink> _waiting;
+   std::vector<Link> _set;
 };
 
 }  // namespace Tavor

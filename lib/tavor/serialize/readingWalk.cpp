@@ -110,7 +110,10 @@ private:
                throw Lumarin::InvalidArgumentException();
             throw Lumarin::InvalidArgumentException(field->_field->GetName());
          }
+         _links.BeginInner();
          ReadValue(field, dynamicType, result);
+         std::string unused;
+         _links.Resolve(unused);
       }
       _visitor->EndAny(field);
    }

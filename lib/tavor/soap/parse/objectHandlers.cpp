@@ -284,6 +284,7 @@ bool AnyContextHandler::SetAttribute(const char* name, const char* namespaceUri,
 }
 
 bool AnyContextHandler::StartContext(std::string& error) {
+   _factory->GetLinks().BeginInner();
    return ResolveValueHandler(error) && (_isArrayValue || _valueHandler->StartContext(error));
 }
 
@@ -298,7 +299,7 @@ bool AnyContextHandler::HandleCharacters(const char* data, int length, std::stri
 }
 
 bool AnyContextHandler::EndContext(std::string& error) {
-   if (!_isArrayValue && !_valueHandler->EndContext(error))
+   if ((!_isArrayValue && !_valueHandler->EndContext(error)) || !ResolveLinks(_factory->GetLinks(), error))
       return false;
    _valueHandler->GetAny(_value);
    if (_isArray) {
