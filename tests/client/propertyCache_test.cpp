@@ -78,6 +78,23 @@ TEST_F(Cache, GivesCopiesOfWhatItWasTold) {
    EXPECT_EQ(Get("config"), nullptr);
 }
 
+TEST_F(Cache, GivesCopiesWhoseLinksLeadToTheirOwnObjects) {
+   const Ref<Rack::Port> elsewhere = NewPort("c");
+   const Ref<Rack::Cabling> cabling(new Rack::Cabling());
+   cabling->SetPorts(NewDataArray(NewPort("a"), NewPort("b")));
+   cabling->SetUplink(cabling->GetPorts()->GetAt(1));
+   cabling->SetTrunk(NewDataArray(cabling->GetPorts()->GetAt(0), elsewhere.Get()));
+   Apply({Assign("config.extra", cabling.Get())});
+   const Ref<Any> copy = Get("config");
+   auto* copied = Unbox<Rack::Cabling*>(Unbox<Rack::Config*>(copy)->GetExtra());
+   EXPECT_NE(copied, cabling);
+   EXPECT_EQ(copied->GetUplink(), copied->GetPorts()->GetAt(1));
+   ASSERT_EQ(copied->GetTrunk()->GetLength(), 2);
+   EXPECT_EQ(copied->GetTrunk()->GetAt(0), copied->GetPorts()->GetAt(0));
+   EXPECT_NE(copied->GetTrunk()->GetAt(1), elsewhere);
+   EXPECT_EQ(copied->GetTrunk()->GetAt(1)->GetKey(), "c");
+}
+
 TEST_F(Cache, TakesChangesWithoutEffectOutOfTheBatch) {
    EXPECT_THAT(Apply({Assign("firmware", "4.2"), Assign("pin", 1), Assign("ports", nullptr),
                       Assign("config", NewConfig()), Assign("config.name", "north"),
@@ -132,6 +149,10 @@ TEST_F(Cache, ChangesParts) {
       {Remove("config.peers[\"d\"]"), [](C c) { c.GetPeers()->RemoveAt(0); }},
       {Assign("config.peers[\"d\"]", NewDeviceRef("f")),
        [](C c) { c.GetPeers()->SetAt(0, NewDeviceRef("f")); }},
+      {Assign("config.model", "Port"), [](C c) { c.SetModel(TypeName("rack.Port")); }},
+      {Assign("config.calls", new Array<std::string>{"Echo"}),
+       [](C c) { c.SetCalls(new Array<MethodName>{"rack.Device.echo"}); }},
+      {Assign("config.watched", "ports.length"), [](C c) { c.SetWatched(PropertyPath("ports.length")); }},
       {Assign("config.uplink", "a"), [](C c) { c.SetUplink(std::string("a")); }},
       {Assign("config.uplink.speed", 4), [](C c) { c.GetPorts()->GetAt(2)->SetSpeed(4); }},
       {Assign("config.trunk[\"a\"].speed", 4), [](C c) { c.GetPorts()->GetAt(0)->SetSpeed(4); }}};

@@ -220,7 +220,7 @@ TEST(SoapValue, IsWrittenAsDeepAsItCanBeRead) {
       Ref<Net::Node> inner = std::exchange(top, new Net::Node());
       top->SetInner(inner);
    };
-   for (int depth = 2; depth < 1000; depth++)  // the innermost key is an element too
+   for (int depth = 2; depth < 200; depth++)  // the innermost key is an element too
       deepen();
    EXPECT_NO_THROW(PassByStream(top));
    deepen();

@@ -162,6 +162,20 @@ TEST_F(PrivilegeCheckerTest, AsksForTargetAndArguments) {
    }
 }
 
+TEST_F(PrivilegeCheckerTest, FollowsLinksOnceWhereverTheyLead) {
+   // No linkable property holds these ports: they stand only in links, which lead round in a circle.
+   Ref<Depot::Port> port(new Depot::Port()), peer(new Depot::Port());
+   port->SetPeer(peer);
+   peer->SetPeer(port);
+   peer->SetWall(To("a"));
+   Ref<Depot::Device> device(new Depot::Device()), spare(new Depot::Device());
+   device->SetUplink(port);
+   spare->SetTrunks(Tavor::NewDataArray(peer.Get(), port.Get()));
+   EXPECT_EQ(Check("wire", {device, spare, nullptr}, "desk"), "");
+   EXPECT_EQ(_rights->asked, "a:Wall.Drill desk:System.Read");
+   peer->SetPeer(nullptr);
+}
+
 TEST_F(PrivilegeCheckerTest, RefusalNamesTheObjectAndThePrivilege) {
    // The missing object is not asked for, so places in the list of checks and of references differ.
    const Lumarin::RefVector<Any> arguments = {To("lost"), nullptr, ToAll({"a", "b"})};

@@ -270,6 +270,29 @@ TEST_F(SoapAdapterTest, LinksLeadToTheObjectsOfTheirArgument) {
    EXPECT_TRUE(areRight);
 }
 
+// A host opens the circles of the fields that it knows.
+TEST_F(SoapAdapterTest, CirclesBelowADynamicPropertyAreRefused) {
+   int calls = 0;
+   _desk->wire = [&](Depot::Device* device, Depot::Device*) {
+      calls++;
+      if (device->GetPorts()->GetLength() > 0)
+         device->GetPorts()->GetAt(0)->SetPeer(nullptr);
+      return Ref<Tavor::Any>(Tavor::Box(std::string("wired")));
+   };
+   const auto inPair = [](const std::string& content) {
+      return "<device><dynamicProperty><name>spare</name><val "
+             "xmlns:i=\"http://www.w3.org/2001/XMLSchema-instance\" i:type=\"Device\">" +
+             content + "</val></dynamicProperty></device>";
+   };
+   const std::string port = "<ports><key>a</key></ports>",
+                     circle = "<ports><key>a</key><peer>a</peer></ports>";
+   EXPECT_EQ(Call("Wire", "<device>" + circle + "</device>").status, 200);
+   EXPECT_EQ(Call("Wire", inPair("<uplink>a</uplink>" + port)).status, 200);
+   EXPECT_EQ(GetFaultText(Call("Wire", inPair(circle))),
+             "Invalid argument device: links lead round in a circle through a dynamicProperty");
+   EXPECT_EQ(calls, 2);
+}
+
 // No host gets to see such arguments, so none would open their circles.
 TEST_F(SoapAdapterTest, ArgumentsOfRefusedCallsAreFreed) {
    struct Refuser : Tavor::ActivationValidator, Lumarin::ObjectImpl {

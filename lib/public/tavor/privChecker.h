@@ -8,10 +8,9 @@
 // A method, property or parameter without `requires` in its description needs "System.Read": a role that
 // lacks it is refused nearly everything. The log says at level 32 which privilege was missing.
 //
-// Not checked are references to objects for which `GetAuthEntity` gives false, and references in arrays
-// within data objects, in faults and in values of any type: a method that follows one of those checks it
-// itself
-// (`CheckEntityPrivilege`).
+// Links are followed, wherever they lead. Not checked are references to objects for which `GetAuthEntity`
+// gives false, and references in arrays within data objects, in faults and in values of any type: a method
+// that follows one of those checks it itself (`CheckEntityPrivilege`).
 
 #include <string>
 #include <vector>
@@ -59,12 +58,13 @@ private:
       std::string privilegeId;
       Lumarin::Ref<Lumarin::Authorize::AuthEntity> entity;  // of the object, once it was looked up
    };
+   struct Objects;
 
    static void GetArgumentEntityChecks(ManagedMethod* method, const Lumarin::RefVector<Any>& arguments,
                                        std::vector<Check>& out);
    static void AddChecks(Any* value, Type* type, const std::string& privilegeId, bool isArgument,
-                         std::vector<Check>& out);
-   static void AddDOReadChecks(DataObject* object, std::vector<Check>& out);
+                         Objects& objects, std::vector<Check>& out);
+   static void AddDOReadChecks(DataObject* object, Objects& objects, std::vector<Check>& out);
    void KeepThoseWithEntities(std::vector<Check>& checks);
    bool RefuseMissingTarget(Activation* activation);
 

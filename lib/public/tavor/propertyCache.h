@@ -34,7 +34,8 @@ public:
    // follow the server: make the cache and the collector's filter anew.
    virtual void ApplyUpdates(Lumarin::Ref<DataArray<Core::PropertyCollector::ObjectUpdate>>& updates) = 0;
 
-   // A copy of the value that is the caller's own; null when the property is unset or not in the cache.
+   // A copy of the value that is the caller's own, as are the objects that its links lead to; null when the
+   // property is unset or not in the cache.
    virtual void GetAnyProperty(const std::string& moId, const std::string& propName,
                                Lumarin::Ref<Any>& result) = 0;
 

@@ -5,6 +5,7 @@
 #include <tavor/printValue.h>
 #include "cacheLog.h"
 #include "tavor/serialize/valueDepth.h"
+#include "tavor/soap/text.h"
 #include "tavor/values/arrayStep.h"
 
 namespace Tavor {
@@ -45,6 +46,43 @@ bool IsDeeperThan(Any* value, int levels) {
    return false;
 }
 
+// The declared type of the items. Arrays of run-time types only say that they hold data objects.
+Type* GetItemType(Any* array, DataField* field) {
+   Type* itemType = NarrowToType<ArrayType>(array->_GetType())->GetItemType();
+   ArrayType* declared = field == nullptr ? nullptr : dynamic_cast<ArrayType*>(field->GetType());
+   return declared != nullptr && itemType == GetDoType<DataObject>() ? declared->GetItemType() : itemType;
+}
+
+// In a value of any type, names and paths travel as texts; a name is then the one on the wire.
+template<class T, class Convert>
+Ref<Any> ConvertTexts(Any* value, Convert convert) {
+   if (const auto* text = dynamic_cast<Primitive<std::string>*>(value))
+      return new Primitive<T>(convert(text->GetValue()));
+   const auto* texts = dynamic_cast<Array<std::string>*>(value);
+   if (texts == nullptr)
+      return value;
+   const Ref<Array<T>> converted(new Array<T>());
+   for (const std::string& text : texts->GetItems())
+      converted->Append(convert(text));
+   return converted;
+}
+
+Ref<Any> ConvertFor(DataField* field, Any* value) {
+   Type* type = field->GetType();
+   if (ArrayType* arrayType = dynamic_cast<ArrayType*>(type))
+      type = arrayType->GetItemType();
+   Version* const version = field->GetVersion();
+   switch (type->GetKind()) {
+      case Type::KIND_TYPE_NAME:
+         return ConvertTexts<TypeName>(value, [&](auto& text) { return ToTypeName(version, text); });
+      case Type::KIND_METHOD_NAME:
+         return ConvertTexts<MethodName>(value, [&](auto& text) { return ToMethodName(version, text); });
+      case Type::KIND_PROPERTY_PATH:
+         return ConvertTexts<PropertyPath>(value, [](auto& text) { return PropertyPath(text); });
+      default: return value;
+   }
+}
+
 std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    const bool isText = step.GetForm() == KeyForm::Text;
    const char* format = isText ? "No string found for key %1" : "No int found for %1";
@@ -82,13 +120,13 @@ private:
 
 PathUpdate PathWalk::Run() {
    Ref<Any> current = _root;
-   DataProperty* field = nullptr;  // the last one passed
+   DataField* field = _object->GetMoType()->GetProperty(_path.PrefixPath(0));  // the last one passed
    unsigned next = _path.NextPos(0);
    for (int level = 0; current != nullptr && next != PropertyPath::NO_POS && level < MOST_LEVELS; level++) {
       const unsigned pos = std::exchange(next, _path.NextPos(next));
       const bool isLast = next == PropertyPath::NO_POS;
       if (current->_GetType()->GetKind() == Type::KIND_ARRAY) {
-         Type* itemType = NarrowToType<ArrayType>(current->_GetType())->GetItemType();
+         Type* itemType = GetItemType(current, field);
          const ArrayStep step(_path, pos, itemType);
          if (step.IsLength())
             return {};
@@ -106,15 +144,17 @@ PathUpdate PathWalk::Run() {
          current = FollowLink(current);
       const Ref<DataObject> holder = dynamic_cast<DataObject*>(current.Get());
       const bool namesField = holder != nullptr && _path[pos - 1] == '.';
-      field = namesField ? holder->_GetDataType()->GetProperty(_path.GetIdentifier(pos)) : nullptr;
-      if (field == nullptr)
+      DataProperty* const property =
+         namesField ? holder->_GetDataType()->GetProperty(_path.GetIdentifier(pos)) : nullptr;
+      if (property == nullptr)
          break;
       if (isLast)
-         return AssignField(holder, field);
-      if (field->IsStringLink() && !field->IsArray())
-         field->GetAny(holder, current);
+         return AssignField(holder, property);
+      if (property->IsStringLink() && !property->IsArray())
+         property->GetAny(holder, current);
       else
-         field->GetObject(holder, current);
+         property->GetObject(holder, current);
+      field = property;
    }
    RefusePath(_path);
 }
@@ -132,12 +172,13 @@ Ref<Any> PathWalk::FollowLink(Any* key) const {
 PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
    if (_change->GetOp() != Change::Op::Assign)
       RefusePath(_path);
+   const Ref<Any> value = ConvertFor(field, _value);
    Ref<Any> old;
    field->GetAny(holder, old);
-   if (AreEqualAnys(old, _value))
+   if (AreEqualAnys(old, value))
       return {};
    try {
-      field->SetAny(holder, _value);
+      field->SetAny(holder, value);
       return {true, ""};
    } catch (const Lumarin::TypeMismatchException&) {
       const std::string error =

@@ -6,6 +6,7 @@
 
 #include <tavor/printValue.h>
 #include "cacheLog.h"
+#include "linkedCopy.h"
 #include "pathUpdate.h"
 #include "tavor/values/pathParts.h"
 #include "tavor/watch/valueAtPath.h"
@@ -296,9 +297,7 @@ void PropertyCacheImpl::GetAnyProperty(const std::string& moId, const std::strin
    if (property == object->second.end()) {
       LUMARIN_LOG(_logger, Logger::Trace, "Failed to find property: %1.%2", moId, propName);
    } else if (property->second != nullptr) {
-      result = property->second->_Clone();
-      if (result == nullptr)
-         LUMARIN_LOG(_logger, Logger::Trace, "Failed to clone property: %1.%2", moId, propName);
+      result = CopyWithLinks(property->second);
    }
 }
 

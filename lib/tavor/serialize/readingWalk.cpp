@@ -1,6 +1,6 @@
 // The reading walk: builds a value from what a visitor finds.
 
-#include <tavor/serialize.h>
+#include "readingWalk.h"
 
 #include <algorithm>
 #include <optional>
@@ -12,7 +12,6 @@
 #include <qadel/core/faults.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
-#include "linkTable.h"
 #include "secrets.h"
 #include "tavor/types/kinds.h"
 #include "tavor/values/throwFault.h"
@@ -26,8 +25,8 @@ const int MAX_RESERVE = 4096;
 
 class VisitorDeserializer {
 public:
-   VisitorDeserializer(DeserializationVistor* visitor, MissingFields* missingFields)
-      : _visitor(visitor), _missingFields(missingFields) {}
+   VisitorDeserializer(DeserializationVistor* visitor, MissingFields* missingFields, LinkTable& links)
+      : _visitor(visitor), _missingFields(missingFields), _links(links) {}
 
    void Deserialize(Lumarin::Ref<Any>& result) {
       Type* type = _visitor->Begin(_version);
@@ -45,7 +44,6 @@ public:
       std::string unknownKey;
       if (!_links.Resolve(unknownKey))
          ThrowSystemError(unknownKey);
-      _links.Keep();
    }
 
 private:
@@ -271,18 +269,28 @@ private:
    MissingFields* const _missingFields;  // null when the caller doesn't ask
    Lumarin::Ref<Version> _version;
    std::vector<Step> _path;  // from the root; an exception leaves it as it was
-   LinkTable _links;
+   LinkTable& _links;
    int _depth = 0;
 };
+
+void ReadAndKeepLinks(DeserializationVistor* visitor, MissingFields* missing, Lumarin::Ref<Any>& result) {
+   LinkTable links;
+   VisitorDeserializer(visitor, missing, links).Deserialize(result);
+   links.Keep();
+}
 
 }  // namespace
 
 void DeserializeObj(DeserializationVistor* visitor, Lumarin::Ref<Any>& result) {
-   VisitorDeserializer(visitor, nullptr).Deserialize(result);
+   ReadAndKeepLinks(visitor, nullptr, result);
 }
 
 void DeserializeObj(DeserializationVistor* visitor, MissingFields& missing, Lumarin::Ref<Any>& result) {
-   VisitorDeserializer(visitor, &missing).Deserialize(result);
+   ReadAndKeepLinks(visitor, &missing, result);
+}
+
+void DeserializeObj(DeserializationVistor* visitor, LinkTable& links, Lumarin::Ref<Any>& result) {
+   VisitorDeserializer(visitor, nullptr, links).Deserialize(result);
 }
 
 }  // namespace Tavor

@@ -6,32 +6,10 @@
 #include <boost/unordered/unordered_flat_set.hpp>
 
 #include <qadel/core/faults.h>
-#include <tavor/array.h>
-#include <tavor/knownCast.h>
-#include "tavor/types/kinds.h"
+#include "tavor/values/parts.h"
 
 namespace Tavor {
 namespace {
-
-using Lumarin::Ref;
-
-// Calls `take` with each value that `value` holds or links to, and with the property that it stands in. Null
-// for the items of an array.
-template<class Take>
-void ForEachPart(Any* value, Take take) {
-   if (auto* array = KnownCast<DataArrayBase>(value)) {
-      for (int i = 0; i < array->GetLength(); i++)
-         take(nullptr, array->GetAt(i));
-   } else if (auto* object = KnownCast<DataObject>(value)) {
-      for (DataProperty* property : object->_GetDataType()->GetProperties()) {
-         if (IsPrimitiveKind(property->GetType()->GetKind()))
-            continue;
-         Ref<Any> part;
-         property->GetObject(object, part);
-         take(property, part.Get());
-      }
-   }
-}
 
 // Whether what the values hold or link to leads round in a circle.
 bool LeadIntoCircle(const std::vector<Any*>& values) {
@@ -95,7 +73,7 @@ private:
    }
 
    [[noreturn]] void Refuse(const std::string& reason) const {
-      const Ref<Fault::InvalidArgument> fault(
+      const Lumarin::Ref<Fault::InvalidArgument> fault(
          new Fault::InvalidArgument(PropertyPath(_parameter->GetName())));
       fault->SetMsg("Invalid argument " + _parameter->GetName() + ": " + reason);
       throw Fault::InvalidArgument::Exception(fault);

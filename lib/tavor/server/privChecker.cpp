@@ -4,6 +4,7 @@
 #include <lumarin/exception.h>
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
+#include <boost/unordered/unordered_flat_set.hpp>
 
 #include <qadel/core/faults.h>
 #include <tavor/privChecker.h>
@@ -24,6 +25,17 @@ std::string GetPrivilege(DataField* field) {
 }
 
 }  // namespace
+
+// The data objects of one call's arguments, each once: links may lead round in a circle.
+struct PrivilegeChecker::Objects {
+   void Add(DataObject* object) {
+      if (seen.insert(object).second)
+         all.push_back(object);
+   }
+
+   std::vector<DataObject*> all;
+   boost::unordered_flat_set<DataObject*> seen;
+};
 
 PrivilegeChecker::PrivilegeChecker(AuthEntityResolver* resolver, bool enabled)
    : _resolver(resolver),
@@ -119,19 +131,22 @@ void PrivilegeChecker::GetArgumentEntityChecks(ManagedMethod* method,
                                                std::vector<Check>& out) {
    Lumarin::RefVector<DataField> parameters;
    method->GetParameters(parameters);
+   Objects objects;
    for (std::size_t i = 0; i < parameters.size(); i++)
       if (arguments[i] != nullptr)
-         AddChecks(arguments[i], parameters[i]->GetType(), GetPrivilege(parameters[i]), true, out);
+         AddChecks(arguments[i], parameters[i]->GetType(), GetPrivilege(parameters[i]), true, objects, out);
+   for (std::size_t i = 0; i < objects.all.size(); i++)  // they add others
+      AddDOReadChecks(objects.all[i], objects, out);
 }
 
 // For a value of the declared type. References in it need the privilege of their field.
 void PrivilegeChecker::AddChecks(Any* value, Type* type, const std::string& privilegeId, bool isArgument,
-                                 std::vector<Check>& out) {
+                                 Objects& objects, std::vector<Check>& out) {
    switch (type->GetKind()) {
       case Type::KIND_MANAGED_OBJECT:
          out.push_back({Lumarin::NarrowToType<MoRef>(value), privilegeId, nullptr});
          break;
-      case Type::KIND_DATA_OBJECT: AddDOReadChecks(Lumarin::NarrowToType<DataObject>(value), out); break;
+      case Type::KIND_DATA_OBJECT: objects.Add(Lumarin::NarrowToType<DataObject>(value)); break;
       case Type::KIND_ARRAY: {
          Type* itemType = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
          bool isOfReferences = itemType->GetKind() == Type::KIND_MANAGED_OBJECT;
@@ -140,24 +155,24 @@ void PrivilegeChecker::AddChecks(Any* value, Type* type, const std::string& priv
          DataArrayBase* array = Lumarin::NarrowToType<DataArrayBase>(value);
          for (int i = 0; i < array->GetLength(); i++)
             if (array->GetAt(i) != nullptr)
-               AddChecks(array->GetAt(i), itemType, privilegeId, isArgument, out);
+               AddChecks(array->GetAt(i), itemType, privilegeId, isArgument, objects, out);
          break;
       }
       default: break;
    }
 }
 
-void PrivilegeChecker::AddDOReadChecks(DataObject* object, std::vector<Check>& out) {
+void PrivilegeChecker::AddDOReadChecks(DataObject* object, Objects& objects, std::vector<Check>& out) {
    for (const Lumarin::Ref<DataProperty>& property : object->_GetDataType()->GetProperties()) {
       Type* type = property->GetType();
       bool mayRefer = type->GetKind() == Type::KIND_MANAGED_OBJECT ||
                       type->GetKind() == Type::KIND_DATA_OBJECT || type->GetKind() == Type::KIND_ARRAY;
-      if (!mayRefer || property->IsLink())
+      if (!mayRefer)
          continue;
       Lumarin::Ref<Any> value;
-      property->GetObject(object, value);
+      property->GetAny(object, value);
       if (value != nullptr)
-         AddChecks(value, type, GetPrivilege(property), false, out);
+         AddChecks(value, type, GetPrivilege(property), false, objects, out);
    }
 }
 

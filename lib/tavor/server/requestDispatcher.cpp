@@ -6,6 +6,7 @@
 #include <boost/make_shared.hpp>
 
 #include <qadel/core/faults.h>
+#include "argumentCheck.h"
 
 namespace Tavor {
 namespace {
@@ -101,6 +102,8 @@ void RequestDispatcher::InvokeManagedMethod() {
                method->GetName());
    try {
       _response->SetMethod(method, _parsed.plainName);
+      if (_parsed.links.HasLinks())
+         CheckArguments(method, _parsed.arguments, _parsed.version);
       Lumarin::Ref<Activation> activation(new Activation(_parsed.moRef, method, _parsed.arguments, _session,
                                                          _parsed.requestContext, _response, _parsed.version,
                                                          _requestText, _limits.clockTolerance));

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "tavor/serialize/valueDepth.h"
+
 namespace Tavor {
 namespace SoapParse {
 
@@ -9,7 +11,8 @@ const char SOAP_ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope
 const char XSI_NAMESPACE[] = "http://www.w3.org/2001/XMLSchema-instance";
 
 // No reader takes more, and so no writer writes more: values and handlers are released one inside the other.
-const int MAX_ELEMENT_DEPTH = 1000;
+const int MAX_ELEMENT_DEPTH = MAX_VALUE_DEPTH;
+const int ENVELOPE_DEPTH = 3;  // elements around a result
 
 // Names are short, and most that differ do so at once: these loops are over before the C library has begun.
 inline bool IsSameName(const char* a, const char* b) {

@@ -269,14 +269,14 @@ private:
 }  // namespace
 }  // namespace SoapParse
 
-DocumentReader::DocumentReader(int bufferSize) : _parser(bufferSize, SoapParse::MAX_ELEMENT_DEPTH, 0) {}
+DocumentReader::DocumentReader(int bufferSize)
+   : _parser(bufferSize, SoapParse::ENVELOPE_DEPTH + SoapParse::MAX_ELEMENT_DEPTH, 0) {}
 
 bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& root, const char* what,
                            std::string& error) {
    _parser.Start(&root);
    while (true) {
-      char* buffer = _parser.GetBuffer();
-      LUMARIN_ASSERT(buffer != nullptr, "buf != __null", SoapParse::SOURCE);
+      char* const buffer = _parser.GetBuffer();
       int count;
       try {
          count = reader->Read(buffer, _parser.GetBufferSize());

@@ -17,6 +17,9 @@ namespace {
 // How all namespaces of WS-Security begin.
 const char WSS_PREFIX[] = "http://docs.oasis-open.org/wss";
 
+// More than any version's has. Each of many elements may stand in one that takes megabytes.
+const std::size_t MAX_NAMESPACE_LENGTH = 1000;
+
 bool IsWss(const char* namespaceUri) {
    return std::strncmp(namespaceUri, WSS_PREFIX, sizeof WSS_PREFIX - 1) == 0;
 }
@@ -45,7 +48,10 @@ private:
 class HeaderElementHandler : public ContextHandler {
 public:
    HeaderElementHandler(ParsedRequest& request, const char* namespaceUri, const char* localName)
-      : _request(request), _namespace(namespaceUri), _localName(localName), _checker(request) {}
+      : _request(request), _localName(localName), _checker(request) {
+      if (_localName == "versionURI")
+         _namespace.assign(namespaceUri, strnlen(namespaceUri, MAX_NAMESPACE_LENGTH));
+   }
 
    bool UsesXsiType() override { return true; }
    bool SetXsiType(const char* value, std::string&) override {
@@ -111,8 +117,8 @@ private:
    enum Content { UNTYPED, TEXT, OTHER };  // by the xsi:type
 
    ParsedRequest& _request;
-   const std::string _namespace;
    const std::string _localName;
+   std::string _namespace;  // of the version's URI
    std::string _text;
    WSSCheckerContextHandler _checker;
    Content _content = UNTYPED;

@@ -17,8 +17,8 @@ namespace Lumarin {
 
 namespace {
 
-#ifdef __SANITIZE_THREAD__
-const std::size_t STACK_SIZE = 4 << 20;  // the sanitizer keeps some 800 KB of its own on each stack
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+const std::size_t STACK_SIZE = 4 << 20;  // the sanitizers keep data of their own on each stack
 #else
 const std::size_t STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit address space
 #endif

@@ -1,0 +1,109 @@
+#include "linkedCopy.h"
+
+#include <vector>
+
+#include <boost/unordered/unordered_flat_map.hpp>
+
+#include "tavor/values/parts.h"
+
+namespace Tavor {
+namespace {
+
+using Lumarin::Ref;
+
+bool HoldsLink(Any* value) {
+   std::vector<Any*> pending = {value};
+   bool isFound = false;
+   while (!pending.empty() && !isFound) {
+      Any* const next = pending.back();
+      pending.pop_back();
+      ForEachPart(next, [&](DataField* field, Any* part) {
+         isFound = isFound || (part != nullptr && field != nullptr && field->IsLink());
+         if (part != nullptr)
+            pending.push_back(part);
+      });
+   }
+   return isFound;
+}
+
+class LinkedCopy {
+public:
+   Ref<Any> Make(Any* value) {
+      const Ref<Any> copy = Copy(value);
+      while (!_pending.empty() || !_links.empty()) {
+         if (_pending.empty())
+            Redirect();
+         else
+            LookThrough();
+      }
+      return copy;
+   }
+
+private:
+   struct Pair {
+      Any* original;
+      Any* copy;
+   };
+   struct Link {
+      DataObject* holder;  // a copy
+      DataProperty* property;
+   };
+
+   Ref<Any> Copy(Any* value) {
+      Ref<Any> copy = value->_Clone();
+      _pending.push_back({value, copy});
+      return copy;
+   }
+
+   // Notes the next pair, and what stands at the same places in both.
+   void LookThrough() {
+      const Pair pair = _pending.back();
+      _pending.pop_back();
+      _copies.emplace(pair.original, pair.copy);
+      std::vector<Any*> parts;
+      ForEachPart(pair.original, [&](DataField*, Any* part) { parts.push_back(part); });
+      auto part = parts.begin();
+      ForEachPart(pair.copy, [&](DataProperty* property, Any* copy) {
+         Any* const original = *part++;
+         if (original != nullptr && property != nullptr && property->IsLink())
+            _links.push_back({KnownCast<DataObject>(pair.copy), property});
+         else if (original != copy)
+            _pending.push_back({original, copy});
+      });
+   }
+
+   // The links of a copy lead to the originals at first.
+   void Redirect() {
+      const Link link = _links.back();
+      _links.pop_back();
+      Ref<Any> target;
+      link.property->GetObject(link.holder, target);
+      if (auto* targets = KnownCast<DataArrayBase>(target.Get())) {
+         Ref<Any> copies;
+         Lumarin::NarrowToType<ArrayType>(link.property->GetType())->CreateInstance(copies);
+         for (int i = 0; i < targets->GetLength(); i++)
+            Lumarin::NarrowToType<DataArrayBase>(copies)->CheckedAppend(GetCopy(targets->GetAt(i)));
+         target = copies;
+      } else {
+         target = GetCopy(target);
+      }
+      link.property->SetObject(link.holder, target);
+   }
+
+   Ref<Any> GetCopy(Any* original) {
+      const auto found = _copies.find(original);
+      return found == _copies.end() ? Copy(original) : Ref<Any>(found->second);
+   }
+
+   std::vector<Pair> _pending;
+   std::vector<Link> _links;
+   boost::unordered_flat_map<Any*, Any*> _copies;  // by their originals
+};
+
+}  // namespace
+
+Ref<Any> CopyWithLinks(Any* value) {
+   return HoldsLink(value) ? LinkedCopy().Make(value) : Ref<Any>(value->_Clone());
+}
+
+}  // namespace Tavor

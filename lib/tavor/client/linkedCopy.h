@@ -1,0 +1,11 @@
+#pragma once
+
+#include <tavor/any.h>
+
+namespace Tavor {
+
+// A copy that shares nothing with the value: its links lead to copies too. (Those of `_Clone` lead into the
+// original.)
+Lumarin::Ref<Any> CopyWithLinks(Any* value);
+
+}  // namespace Tavor
