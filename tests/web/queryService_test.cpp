@@ -65,8 +65,7 @@ TEST_F(QueryServiceTest, AddressAndHeaderChooseObjectAndProperties) {
       {"T:nothing:G", "", 404, ""},
    };
    for (const auto& c : cases) {
-      const WireResponse response =
-         _client.Get(OBJECTS + c.uri, "X-Tavor-Prop: " + c.header + "\r\n");
+      const WireResponse response = _client.Get(OBJECTS + c.uri, "X-Tavor-Prop: " + c.header + "\r\n");
       EXPECT_EQ(response.status, c.status) << c.uri;
       EXPECT_EQ(Between(response.body, "XMLSchema\">", "</Switch>"), c.content) << c.uri;
    }

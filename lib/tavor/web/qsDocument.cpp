@@ -145,7 +145,8 @@ void QsAdapterImpl::HandleGetObject(Lumarin::Http::Request* request, Lumarin::Ht
           " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\">";
    out.Flush();
    for (ManagedProperty* property : properties)
-      if (property->IsVisible(_version) && !WriteProperty(property, Fetch(object, property, !names.empty()), response))
+      if (property->IsVisible(_version) &&
+          !WriteProperty(property, Fetch(object, property, !names.empty()), response))
          return response->SendStatus(ResponseCode::InternalServerError);
    out << "</" << type->GetWsdlName() << '>';
    out.Flush();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <tavor/knownCast.h>
 #include <tavor/propertyProvider.h>
 #include <tavor/simpleText.h>
 #include "pageTexts.h"
@@ -143,7 +144,7 @@ std::string DebugBrowseRenderer::GetNameStringFromMORef(MoRef* reference) {
       ManagedProperty* property = object->_GetRef()->GetMoType()->GetProperty(NAME);
       Ref<Any> name;
       if (property != nullptr && !property->IsSecret())
-         NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(NAME, name);
+         KnownNarrow<PropertyProvider>(object.Get())->_FetchPropertyPath(NAME, name);
       if (auto* text = Lumarin::NarrowOrNull<Primitive<std::string>>(name.Get()))
          return " (" + text->GetValue() + ")";
    } catch (const Lumarin::Exception&) {
@@ -341,8 +342,13 @@ void DebugBrowseRenderer::RenderPrimitiveArray(Type* itemType, Any* value, Write
       typedef typename decltype(row)::Value T;
       const Array<T>* items = NarrowToType<Array<T>>(value);
       for (int i = 0; i < items->GetLength(); i++) {
-         const Ref<Any> item(new Primitive<T>(items->GetAt(i)));
-         MessageFormatter::Print(out, MobCleanRow, Cell([&] { RenderPrimitive(itemType, item, out); }));
+         if constexpr (std::is_same_v<T, std::string>) {  // as `RenderPrimitive` does, in less time
+            MessageFormatter::Print(out, MobCleanRow,
+                                    Lumarin::Http::HTMLEscapePreserveWhitespace('"' + items->GetAt(i) + '"'));
+         } else {
+            const Ref<Any> item(new Primitive<T>(items->GetAt(i)));
+            MessageFormatter::Print(out, MobCleanRow, Cell([&] { RenderPrimitive(itemType, item, out); }));
+         }
       }
    });
    WriteRaw(out, MobTableEnd);

@@ -153,14 +153,13 @@ void MessageFormatter::Print(Writer* out, const char* format, Arg a1, Arg a2, Ar
       if (end != piece)
          out->Write(piece, end - piece);
    };
-   while (*p) {
-      const bool isArgument = *p == '%' && p[1] >= '1' && p[1] <= '9';
-      if (isArgument) {
+   while (*(p = strchrnul(p, '%'))) {
+      if (p[1] >= '1' && p[1] <= '9') {
          writePiece(p);
          arguments[p[1] - '1']->Print(out);
          p += 2;
          piece = p;
-      } else if (*p == '%' && p[1] == '%') {
+      } else if (p[1] == '%') {
          writePiece(p + 1);
          p += 2;
          piece = p;
