@@ -7,6 +7,7 @@
 #include "tavor/serialize/valueDepth.h"
 #include "tavor/soap/text.h"
 #include "tavor/values/arrayStep.h"
+#include "tavor/watch/valueAtPath.h"
 
 namespace Tavor {
 namespace {
@@ -44,13 +45,6 @@ bool IsDeeperThan(Any* value, int levels) {
       }
    }
    return false;
-}
-
-// The declared type of the items. Arrays of run-time types only say that they hold data objects.
-Type* GetItemType(Any* array, DataField* field) {
-   Type* itemType = NarrowToType<ArrayType>(array->_GetType())->GetItemType();
-   ArrayType* declared = field == nullptr ? nullptr : dynamic_cast<ArrayType*>(field->GetType());
-   return declared != nullptr && itemType == GetDoType<DataObject>() ? declared->GetItemType() : itemType;
 }
 
 // In a value of any type, names and paths travel as texts; a name is then the one on the wire.
@@ -121,12 +115,14 @@ private:
 PathUpdate PathWalk::Run() {
    Ref<Any> current = _root;
    DataField* field = _object->GetMoType()->GetProperty(_path.PrefixPath(0));  // the last one passed
+   if (field == nullptr)
+      RefusePath(_path);
    unsigned next = _path.NextPos(0);
    for (int level = 0; current != nullptr && next != PropertyPath::NO_POS && level < MOST_LEVELS; level++) {
       const unsigned pos = std::exchange(next, _path.NextPos(next));
       const bool isLast = next == PropertyPath::NO_POS;
-      if (current->_GetType()->GetKind() == Type::KIND_ARRAY) {
-         Type* itemType = GetItemType(current, field);
+      if (ArrayType* arrayType = GetArrayType(current, field)) {
+         Type* itemType = arrayType->GetItemType();
          const ArrayStep step(_path, pos, itemType);
          if (step.IsLength())
             return {};
@@ -140,7 +136,7 @@ PathUpdate PathWalk::Run() {
          current = step.GetItem(current, index);
          continue;
       }
-      if (field != nullptr && field->IsStringLink())
+      if (field->IsStringLink())
          current = FollowLink(current);
       const Ref<DataObject> holder = dynamic_cast<DataObject*>(current.Get());
       const bool namesField = holder != nullptr && _path[pos - 1] == '.';

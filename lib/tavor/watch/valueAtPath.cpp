@@ -6,7 +6,7 @@
 #include <tavor/array.h>
 #include <tavor/server.h>
 #include "tavor/values/arrayStep.h"
-#include "tavor/values/differ.h"
+#include "tavor/values/parts.h"
 
 namespace Tavor {
 namespace {
@@ -42,13 +42,6 @@ Ref<Any> ReadLinks(Any* value, const PropertyPath& path) {
    return keys;
 }
 
-// Arrays of run-time objects say that they hold any data objects; the field knows better.
-ArrayType* GetArrayType(Any* value, DataField* field) {
-   ArrayType* type = dynamic_cast<ArrayType*>(value->_GetType());
-   const bool isVague = type && type->GetItemType() == GetType<DataObject>() && field->IsArray();
-   return isVague ? Lumarin::NarrowToType<ArrayType>(field->GetType()) : type;
-}
-
 // A value that brings the type along for which it was declared.
 template<class Plain>
 class WithType : public Plain {
@@ -75,26 +68,23 @@ struct LinkKeys {
    std::set<std::string> linkables;
 
    void Gather(Any* value, DataField* field) {
-      if (auto* items = dynamic_cast<DataArrayBase*>(value)) {
-         for (int i = 0; i < items->GetLength(); i++)
-            Gather(items->GetAt(i), field);
-         return;
-      }
       DataObject* object = dynamic_cast<DataObject*>(value);
-      if (!object)
-         return;
       std::string key;
-      if (field && (field->IsLink() || field->IsLinkable()) && GetLinkKey(object, key))
+      if (object && field && (field->IsLink() || field->IsLinkable()) && GetLinkKey(object, key))
          (field->IsLink() ? links : linkables).insert(key);
-      if (field && field->IsLink())
+      if (object && field && field->IsLink())
          return;
-      for (DataProperty* part : object->_GetDataType()->GetProperties())
-         if (!part->IsPrimitive())
-            Gather(GetReferredValue(part, object), part);
+      ForEachPart(value, [&](DataField* own, Any* part) { Gather(part, own ? own : field); });
    }
 };
 
 }  // namespace
+
+ArrayType* GetArrayType(Any* value, DataField* field) {
+   ArrayType* type = dynamic_cast<ArrayType*>(value->_GetType());
+   const bool isVague = type && type->GetItemType() == GetType<DataObject>() && field->IsArray();
+   return isVague ? Lumarin::NarrowToType<ArrayType>(field->GetType()) : type;
+}
 
 bool IsPlainForEnum(Any* value, Type* declared) {
    switch (declared->GetKind()) {

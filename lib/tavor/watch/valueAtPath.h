@@ -60,6 +60,10 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
                                           Version* version, Lumarin::Ref<Any>& result, bool pathOnly,
                                           PathWalks* walks = nullptr);
 
+// The type of an array that stands in the field; null when the value is none. Arrays of run-time objects say
+// that they hold any data objects, and the field knows better.
+ArrayType* GetArrayType(Any* value, DataField* field);
+
 // Values of run-time enumerations are plain ints, and only their field knows better. By itself such a value,
 // or an array of them, would be sent as numbers; the functions above give it the type that was declared.
 bool IsPlainForEnum(Any* value, Type* declared);
