@@ -11,6 +11,7 @@ const std::string_view STATUS = "status/";
 const std::size_t LONGEST_NUMBER = 11;  // as the text of an int
 const std::size_t LARGE = 4096;         // bytes; more than a plain fault takes
 const int MOST_SWEPT = 1000;            // entries, with the lock held once
+const int MOST_KEEP_ALIVES = 10;        // in a guest's commit, since all others are told
 
 }  // namespace
 
@@ -210,7 +211,7 @@ int HomeTree::ReserveNumbers(std::string_view array, unsigned count, Number& fir
 }
 
 int HomeTree::CommitChanges(const std::shared_ptr<Member>& member, Changes& changes, Round& round) {
-   if (const int result = Check(*member, changes); result < 0)
+   if (const int result = Check(*member, changes, round); result < 0)
       return result;
    for (Change& change : changes) {
       Connect(member, round);  // the change before may have removed its own connection
@@ -222,8 +223,9 @@ int HomeTree::CommitChanges(const std::shared_ptr<Member>& member, Changes& chan
 }
 
 // A guest's quota also holds for large answers to it. Small ones always pass: it must learn of its failure.
-int HomeTree::Check(Member& member, const Changes& changes) {
+int HomeTree::Check(Member& member, const Changes& changes, Round& round) {
    long long growth = 0;
+   int keepAlives = 0;
    bool reachesGuest = false;
    for (const Change& change : changes) {
       if (change.kind == Change::CREATE)
@@ -234,16 +236,18 @@ int HomeTree::Check(Member& member, const Changes& changes) {
       if (_quotas.empty())  // there never was a guest
          continue;
       const Store::Place place = _store.Locate(change.path);
-      const Quota* payer = member.quota;
+      Quota* payer = member.quota;
       if (member.IsGuest()) {
          if (const int result = CheckGuestChange(member, change, place); result < 0)
             return result;
+         if (place.number == 0 && ++keepAlives > MOST_KEEP_ALIVES)
+            return DORN_NOT_ALLOWED;
       } else if (place.entry) {
          payer = GetOwner(*place.entry).quota;
       }
       reachesGuest = reachesGuest || payer || IsKeepAlive(change.path);
       const std::size_t weight = payer && place.number != 0 ? GetWeight(change) : 0;
-      if (weight > (member.IsGuest() ? 0 : LARGE) && payer->entryBytes + (growth += weight) > payer->limit)
+      if (weight > (member.IsGuest() ? 0 : LARGE) && !MakeRoom(*payer, growth += weight, round))
          return DORN_NOT_ALLOWED;
    }
    return reachesGuest && !FitInMessage(changes) ? DORN_BAD_ARGUMENT : 0;
@@ -262,6 +266,12 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
                   (_listeners.IsServed(GetParent(change.path)) || _store.IsDeclared(change.path));
    }
    return isAllowed ? 0 : DORN_NOT_ALLOWED;
+}
+
+bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
+   while (quota.entryBytes + growth > quota.limit && !quota.unread.empty())
+      Apply({Change::REMOVE, quota.unread.front().path}, round);
+   return quota.entryBytes + growth <= quota.limit;
 }
 
 void HomeTree::Apply(const Change& change, Round& round) {
@@ -349,6 +359,9 @@ void HomeTree::Forget(Entry& entry) {
 }
 
 void HomeTree::StartExpiry(Entry& entry) {
+   const Member& owner = GetOwner(entry);
+   if (owner.IsGuest() && owner.hasLeft && entry.isAnswered && !entry.byQuota.is_linked())
+      owner.quota->unread.push_back(entry);
    if (entry.byExpiry.is_linked())
       return;
    entry.expiry = System::GetMonotonicTime() + _entryLifetime;

@@ -45,9 +45,6 @@ public:
    void RemoveWatch(const std::shared_ptr<Watch>& watch) override;
 
 private:
-   template<Entry::Hook Entry::*HOOK>
-   using EntryList = boost::intrusive::list<Entry, boost::intrusive::member_hook<Entry, Entry::Hook, HOOK>,
-                                            boost::intrusive::constant_time_size<false>>;
    struct Connection {
       std::shared_ptr<Member> member;
       EntryList<&Entry::byPublisher> entries;
@@ -62,8 +59,9 @@ private:
    int ReserveNumbers(std::string_view array, unsigned count, Number& first);
    int CommitChanges(const std::shared_ptr<Member>& member, Changes& changes, Round& round);
    void TakeBack(Member& guest, const Changes& changes, int result, Round& round);
-   int Check(Member& member, const Changes& changes);
+   int Check(Member& member, const Changes& changes, Round& round);
    int CheckGuestChange(Member& guest, const Change& change, const Store::Place& place);
+   bool MakeRoom(Quota& quota, long long growth, Round& round);
    void Apply(const Change& change, Round& round);
    void ApplySet(const Store::Place& place, const Change& change, Round& round);
    void ApplyRemove(const Store::Place& place, const Change& change, Round& round);

@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "channel.h"
+#include "store.h"
 
 namespace Lumarin {
 namespace Dorn {
@@ -23,6 +24,7 @@ struct Identity {
 struct Quota {
    std::atomic<long long> limit{0};  // for each of the next two
    long long entryBytes = 0;
+   EntryList<&Entry::byQuota> unread;  // answers to processes that have gone; they give way to new entries
    std::atomic<long long> bufferBytes{0};
    std::atomic<int> sockets{0};
 };

@@ -43,7 +43,11 @@ struct Entry {
    long long expiry = 0;
    Hook byPublisher;
    Hook byExpiry;
+   Hook byQuota;
 };
+template<Entry::Hook Entry::*HOOK>
+using EntryList = boost::intrusive::list<Entry, boost::intrusive::member_hook<Entry, Entry::Hook, HOOK>,
+                                         boost::intrusive::constant_time_size<false>>;
 
 // About the memory that a change adds, at most.
 std::size_t GetWeight(const Change& change);

@@ -183,6 +183,16 @@ TEST_F(Socket, AGuestChangesNothingOfOthers) {
    EXPECT_EQ(commands->registry->GetUpdateConnection(own + "op/"), GetPublisher(hostSvc, own));
 }
 
+// Everybody hears of each.
+TEST_F(Socket, ACommitHoldsFewKeepAlives) {
+   DeclareKeepAlive(hostSvc);
+   Raw stranger(tree);
+   stranger.Greet();
+   const Raw::Change keepAlive = {Raw::SET, COMMANDS + "keepalive/", "1"};
+   EXPECT_EQ(stranger.Commit({keepAlive}), 0);
+   EXPECT_EQ(stranger.Commit(std::vector<Raw::Change>(1000, keepAlive)), DORN_NOT_ALLOWED);
+}
+
 TEST_F(Socket, WhoBreaksTheFormIsHungUpOn) {
    const std::string hello = Raw::Message(Raw::HELLO, 1);
    const std::string sync = Raw::Message(Raw::SYNC);
@@ -265,6 +275,21 @@ TEST_F(Quota, HoldsForAllConnectionsOfAUserAlsoThoseThatHaveGone) {
    EXPECT_EQ(Dorn_Set(host, (entry + "status").c_str(), std::string(2000, 'e').c_str()), 0);
    Dorn_LocalArrayUnset(host, left.c_str(), 1);
    EXPECT_NE(AddEntry(client, COMMANDS), "");
+}
+
+TEST_F(Quota, AnswersThatNobodyIsLeftToReadGiveWay) {
+   for (const bool leavesFirst : {false, true}) {
+      Ref<DornSvc> guest = ConnectAsGuest(tree);
+      const std::string entry = AddEntry(DornContext(guest->GetDb()), COMMANDS);
+      if (leavesFirst)
+         guest = nullptr;
+      EXPECT_TRUE(ComesTrue([&] { return Dorn_Set(host, (entry + "result").c_str(), large.c_str()) == 0; }));
+      host[entry + "status"] = "done";
+   }
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string image = AddEntry(client, COMMANDS) + "image";
+   EXPECT_TRUE(ComesTrue([&] { return Dorn_Set(client, image.c_str(), large.c_str()) == 0; }));
 }
 
 // Else it could fill the server's queue with arguments that the tree has forgotten.
