@@ -57,7 +57,7 @@ void GetResult(DornWire& wire, ManagedMethod* method, Ref<Any>& result) {
    if (method->IsTask())
       wire.GetField(TASK_RESULT, method->GetTaskType(), result);
    else
-      wire.GetNamed(method->GetResult(), result);
+      wire.GetResult(method->GetResult(), result);
 }
 
 // Never null: that would be taken for success.
@@ -142,19 +142,17 @@ void DornCaller::KeepAlive() const {
    }
 }
 
-void DornCaller::EndLostCalls(DornUpdateInfo* records) const {
-   ForEachLostConnection(svc, records, [this](const std::string& connection) {
-      std::vector<std::string> entries;
-      for (std::string& entry : ListCommands(svc, path)) {
-         char publisher[DORN_PATH_SIZE];
-         const bool isThere =
-            DornError::Check(Dorn_GetPubConnection(svc->GetDb(), entry.c_str(), publisher)) == 0;
-         if (isThere && publisher == connection)
-            entries.push_back(std::move(entry));
-      }
+void DornCaller::EndCallsOf(const std::set<std::string>& connections) const {
+   std::vector<std::string> entries;
+   for (std::string& entry : ListCommands(svc, path)) {
+      char publisher[DORN_PATH_SIZE];
+      if (DornError::Check(Dorn_GetPubConnection(svc->GetDb(), entry.c_str(), publisher)) == 0 &&
+          connections.count(publisher) != 0)
+         entries.push_back(std::move(entry));
+   }
+   for (const std::string& connection : connections)
       DornError::Check(Dorn_RemoveConnection(svc->GetDb(), connection.c_str()));
-      FailOpenCommands(svc, entries);
-   });
+   FailOpenCommands(svc, entries);
 }
 
 Ref<MethodFault> GetFaultOfDornError(const DornError& error) {

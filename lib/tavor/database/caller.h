@@ -2,6 +2,8 @@
 
 // The client's half of the protocol in commands.h: writes a call as an entry, and reads its outcome.
 
+#include <set>
+
 #include <lumarin/log.h>
 
 #include <tavor/managedType.h>
@@ -33,8 +35,8 @@ public:
 
    void KeepAlive() const;  // logs its failure
 
-   // Drops each lost connection of a notice, and ends the calls that it has made.
-   void EndLostCalls(DornUpdateInfo* records) const;
+   // Drops the connections, and ends the calls that they have made. It looks at all calls.
+   void EndCallsOf(const std::set<std::string>& connections) const;
 
    const Lumarin::Ref<Lumarin::Service::Logger> logger;
    const Lumarin::Ref<Lumarin::Dorn::DornSvc> svc;

@@ -1,6 +1,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <unordered_set>
 
 #include <lumarin/lock.h>
@@ -74,16 +75,19 @@ private:
    void ScheduleKeepAliveNoLock();
    void KeepAlive(ScheduledItem* timer);
    void DornConnectionCb(DornUpdateInfo* records);
+   bool HasLostConnections();
+   std::set<std::string> TakeLostConnections();
 
    const long long _keepAliveInterval =
       Lumarin::Service::GetPositiveSetting("tavor/dornStubAdapter/keepAliveMS", 30000) * 1000LL;
-   std::mutex _connectionLock;  // keeps Terminate and DornConnectionCb apart; before the adapter's lock
+   std::mutex _lossLock;  // held by the one notice that ends the calls of lost connections, for all others
 
    // Guarded by the adapter's lock.
    Ref<DornCaller> _caller;
    int _pendingInvokeCount = 0;
    Ref<ScheduledItem> _keepAliveTimer;
    std::unordered_set<ScheduledItem*> _calls;  // the asynchronous ones; each leaves before it is released
+   std::set<std::string> _lostConnections;     // whose calls are still to be ended
 };
 
 // Counts a call while it lives.
@@ -256,8 +260,7 @@ void DornStubAdapterImpl::Track(ScheduledItemImpl* call) {
 
 void DornStubAdapterImpl::Terminate(const Lumarin::Exception*) {
    const Ref<DornStubAdapterImpl> self(this);  // the callback may be all that holds it
-   Ref<DornCaller> caller;                     // released after the locks
-   const std::lock_guard<std::mutex> connectionLock(_connectionLock);
+   Ref<DornCaller> caller;                     // released after the lock
    const ScopedLock lock(this);
    std::swap(caller, _caller);
    if (caller == nullptr)
@@ -322,10 +325,31 @@ void DornStubAdapterImpl::KeepAlive(ScheduledItem* timer) {
       ScheduleKeepAliveNoLock();
 }
 
+// Connections may be lost faster than all calls are looked through, and no thread waits for another's look.
 void DornStubAdapterImpl::DornConnectionCb(DornUpdateInfo* records) {
-   const std::lock_guard<std::mutex> lock(_connectionLock);
-   if (const Ref<DornCaller> caller = FindCaller())
-      caller->EndLostCalls(records);
+   const Ref<DornCaller> caller = FindCaller();
+   if (caller == nullptr)
+      return;
+   ForEachLostConnection(caller->svc, records, [this](const std::string& connection) {
+      const ScopedLock lock(this);
+      _lostConnections.insert(connection);
+   });
+   while (HasLostConnections()) {
+      const std::unique_lock<std::mutex> turn(_lossLock, std::try_to_lock);
+      if (!turn)
+         return;  // who holds it looks once more afterwards
+      caller->EndCallsOf(TakeLostConnections());
+   }
+}
+
+bool DornStubAdapterImpl::HasLostConnections() {
+   const ScopedLock lock(this);
+   return !_lostConnections.empty();
+}
+
+std::set<std::string> DornStubAdapterImpl::TakeLostConnections() {
+   const ScopedLock lock(this);
+   return std::exchange(_lostConnections, {});
 }
 
 }  // namespace
