@@ -1,6 +1,7 @@
 // Each adapter against a peer that writes its entries by hand, rightly and wrongly.
 
 #include "outcomes.h"
+#include "support/rawGuest.h"
 
 using namespace Test;
 using testing::ElementsAre;
@@ -21,6 +22,11 @@ const std::string HELLO = R"(<config><v k="_type">string</v><v k="_value">hello<
 const std::string SEVEN = Stored({{"_type", "int"}, {"_value", "7"}});
 const std::string PEER = Stored({{"_type", "rack.Switch"}, {"moid", "other"}});
 const std::string NOTHING = Stored({});
+// Of a version that knew no fields, it would need none.
+const std::string WITHOUT_NUMBER = Stored({{"_tavor_config_serialize_version", "qadel.version.version0"},
+                                           {"_type", "rack.Port[]"},
+                                           {"_length", "1"},
+                                           {"e[0]/_type", "rack.Port"}});
 const char* const TARGET = "rack.Switch:switch:1";
 
 std::string Ports(const char* length) {
@@ -99,6 +105,10 @@ TEST_P(HandWrittenClient, GetsAFaultForEachBadCommand) {
       {connect(Stored({{"_type", "rack.Switch"}}), Ports("1")), "InvalidArgument"},
       {connect(PEER, Ports("0")), "InvalidArgument"},
       {connect(PEER, Ports("2000000000")), "SystemError"},
+      {connect(PEER, Ports("2")), "InvalidArgument"},
+      {connect(PEER, Ports("1"), Stored({{"_type", "rack.Speed[]"}, {"_length", "100000"}})),
+       "InvalidArgument"},
+      {connect(PEER, WITHOUT_NUMBER), "InvalidArgument"},
       {connect(PEER, HELLO), "InvalidType"},
    };
    DornTransaction transaction(context);
@@ -111,6 +121,38 @@ TEST_P(HandWrittenClient, GetsAFaultForEachBadCommand) {
    for (std::size_t i = 0; i < entries.size(); i++)
       EXPECT_EQ(AwaitOutcome(entries[i]), "qadel.fault." + cases[i].second) << "case " << i;
    EXPECT_EQ(AwaitOutcome(good), "done");
+}
+
+TEST_P(HandWrittenClient, GetsAFaultForMoreKeysThanAnyValueNeeds) {
+   std::string text = R"(<config><v k="_type">string</v><v k="_value">hello</v>)";
+   for (int i = 0; i < 500000; i++)
+      text += "<v k=\"" + std::to_string(i) + "\"></v>";
+   DornTransaction transaction(context);
+   const std::string entry =
+      Write({{"moRef", TARGET}, {"method", "echo"}, {"args/#text", text + "</config>"}});
+   transaction.Commit();
+   EXPECT_EQ(AwaitOutcome(entry), "qadel.fault.SystemError");
+}
+
+// The database forgets who a connection was with the last entry of it.
+TEST(Stranger, CannotShedHisName) {
+   const SwitchHost host;
+   const DornContext context(host.svc->GetDb());
+   RawGuest stranger(host.tree);
+   stranger.Greet();
+   const std::uint64_t first = stranger.Lease(COMMANDS), second = stranger.Lease(COMMANDS);
+   const std::string entry = COMMANDS + "#" + std::to_string(first) + "/";
+   ASSERT_EQ(stranger.Commit({{RawGuest::CREATE, entry}}), 0);
+   const std::string connection = GetPublisher(host.svc, entry);
+   const std::string next = "/db/connection/#" + std::to_string(second + (second - first)) + "/";
+   ASSERT_EQ(stranger.Commit({{RawGuest::REMOVE, connection},
+                              {RawGuest::SET, entry + "op/invoke/in/moRef/", TARGET},
+                              {RawGuest::SET, entry + "op/invoke/in/method/", "run"},
+                              {RawGuest::SET, entry + "op/", "invoke"},
+                              {RawGuest::REMOVE, next}}),
+             0);
+   Dorn_WaitForChange(context, (entry + "status").c_str(), "", 0, 60000);
+   EXPECT_EQ(Read(context, entry + "status/error/type"), "qadel.fault.InvalidRequest");
 }
 
 TEST_P(HandWrittenClient, LeavesNoSessionWhenItHasGoneBeforeItsCommandIsRead) {

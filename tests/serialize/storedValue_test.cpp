@@ -189,7 +189,7 @@ TEST(StoredValue, WhatDoesNotFitIsRefused) {
       {MakeText({{"_length", "2000000000"}, {"_type", "int[]"}}),
        "Invalid argument : array length 2000000000"},
       {MakeText({{"_length", "9000000"}, {"_type", "int[]"}}),
-       "Invalid argument : more than 100000 items of arrays are absent"},
+       "more than 100000 items of arrays are absent at /v/e[100000]"},
       {MakeText({{"_type", "qadel.ManagedObject"}, {"moid", "a"}}), ""},
       {MakeText({{"_type", "qadel.Binary"}, {"_value", "0g"}}),
        "Invalid argument : malformed hexadecimal text"},
@@ -285,7 +285,7 @@ TEST(StoredValue, TheWriterRefusesMoreNullItemsThanTheReaderTakes) {
    Ref<DataArray<Net::Node>> nodes = new DataArray<Net::Node>(100000);
    EXPECT_EQ(FailToRead(WriteStored(nodes, nullptr)), "");
    nodes->Append(nullptr);
-   EXPECT_THROW(WriteStored(nodes, nullptr), Lumarin::InvalidArgumentException);
+   EXPECT_THROW(WriteStored(nodes, nullptr), Lumarin::NotInitializedException);
 }
 
 TEST(StoredValue, OlderVersionSeesBaseTypeAndItsFields) {

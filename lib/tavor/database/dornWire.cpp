@@ -3,8 +3,8 @@
 #include <lumarin/config.h>
 
 #include <tavor/array.h>
-#include <tavor/configSerialize.h>
 #include <tavor/managedType.h>
+#include "tavor/serialize/configFormat.h"
 #include "tavor/serialize/secrets.h"
 #include "tavor/values/throwFault.h"
 
@@ -14,16 +14,26 @@ namespace {
 using Lumarin::NarrowToType;
 using Lumarin::Ref;
 
+// As many as a request over SOAP may have elements.
+const std::size_t MOST_ARGUMENT_KEYS = 500000;
+
 // A configuration tree over a text.
 struct StoredText {
-   explicit StoredText(std::string& text) {
-      Lumarin::Service::CreateXmlStringConfig(text, config);
+   explicit StoredText(std::string& text, std::size_t mostKeys = std::string::npos) {
+      Lumarin::Service::CreateXmlStringConfig(text, config, mostKeys);
       config->GetView(view);
    }
 
    Ref<Lumarin::Service::XmlStringConfig> config;
    Ref<Lumarin::Service::Config::View> view;
 };
+
+// A stranger's argument is short when its value is, and never huge while it is read.
+void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
+   StoredText stored(text, isArgument ? MOST_ARGUMENT_KEYS : std::string::npos);
+   stored.config->Load();
+   DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_UNREAD_PARTS));
+}
 
 bool IsArray(DataField* field) {
    return field->GetType()->GetKind() == Type::KIND_ARRAY;
@@ -79,10 +89,7 @@ void DornWire::PutField(const std::string& path, Type*, Any* value) {
 }
 
 void DornWire::GetField(const std::string& path, Type*, Ref<Any>& out) {
-   std::string text = (*this)[path];
-   StoredText stored(text);
-   stored.config->Load();
-   DeserializeObjectFromConfig(out, nullptr, *stored.view, "/", nullptr, nullptr);
+   ReadText((*this)[path], false, out);
 }
 
 bool DornWire::CanPutField(const std::string& path, DataField* field, Any* value) {
@@ -112,11 +119,11 @@ void DornWire::PutNamed(DataField* field, Any* value) {
 }
 
 // A text may hold nothing too, though no wire writes such a one.
-void DornWire::GetNamed(DataField* field, Ref<Any>& out) {
+void DornWire::GetNamed(DataField* field, bool isArgument, Ref<Any>& out) {
    const std::string key = '#' + field->GetName();
    Ref<Any> value;
    if (CanGetField(key, field))
-      GetField(key, field->GetType(), value);
+      ReadText((*this)[key], isArgument, value);
    const auto* array = IsArray(field) ? dynamic_cast<Collection*>(value.Get()) : nullptr;
    if (value == nullptr || (array != nullptr && array->IsEmpty()))
       CheckOptional(key, field);

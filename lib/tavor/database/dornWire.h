@@ -36,12 +36,16 @@ public:
    bool CanGetField(const std::string& path, DataField* field);
 
    // An argument or a result, under "#" and its name, by those rules. Nothing is read as null, or as an empty
-   // array.
+   // array. Arguments are held to more than results: a short text must not become a large value.
    void PutNamed(DataField* field, Any* value);
-   void GetNamed(DataField* field, Lumarin::Ref<Any>& out);
+   void GetArgument(DataField* field, Lumarin::Ref<Any>& out) { GetNamed(field, true, out); }
+   void GetResult(DataField* field, Lumarin::Ref<Any>& out) { GetNamed(field, false, out); }
 
    // The outcome of a command that failed. The caller has begun a transaction.
    void PutFault(const std::string& entry, MethodFault* fault);
+
+private:
+   void GetNamed(DataField* field, bool isArgument, Lumarin::Ref<Any>& out);
 };
 
 }  // namespace Tavor

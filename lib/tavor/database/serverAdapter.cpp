@@ -39,7 +39,7 @@ void GetParameters(DornWire& wire, ManagedMethod* method, Lumarin::RefVector<Any
    method->GetParameters(parameters);
    args.reserve(parameters.size());
    for (const Ref<DataField>& parameter : parameters)
-      wire.GetNamed(parameter, args.emplace_back());
+      wire.GetArgument(parameter, args.emplace_back());
 }
 
 // Notices hold the command lock for reading, so they run side by side, and Stop for writing. The adapter's
@@ -156,10 +156,13 @@ Ref<Activation> DornServerAdapterImpl::TakeUp(DornWire& wire, const std::string&
 
 // Gives the activation, unless it is to hand it over.
 Ref<Activation> DornServerAdapterImpl::InvokeCmd(DornWire& wire, const std::string& opPath, bool handsOver) {
-   const std::string connection = _registry->GetUpdateConnection(opPath);
-   // Withdrawn. An empty path must not go on: the database would name its own user for it.
-   if (connection.empty())
-      throw DornError(DORN_NOT_SERVED);
+   char connection[DORN_PATH_SIZE];
+   if (DornError::Check(Dorn_GetPubConnection(_svc->GetDb(), opPath.c_str(), connection)) != 0)
+      throw DornError(DORN_NOT_SERVED);  // withdrawn
+   // The database knows the user of a connection only as long as there is an entry of it. One that wrote here
+   // without having made the entry may be gone, and the call would run as nobody's.
+   if (_registry->GetUpdateConnection(opPath) != connection)
+      ThrowInvalidRequest("");
    _svc->NoteConnection(connection);
    const Ref<Activation> activation =
       ReadCmd(wire, opPath + "invoke/", _sessions.GetDornSession(_svc, connection));
@@ -205,6 +208,8 @@ void DornServerAdapterImpl::ReadArguments(DornWire& wire, ManagedMethod* method,
       LUMARIN_LOG(_logger, Logger::Error, "[dornadapter] Invalid argument for method %1 : %2",
                   method->GetName(), error.GetFullDescription());
       ThrowInvalidRequest("");
+   } catch (const Fault::InvalidArgument::Exception&) {
+      throw;
    } catch (const Lumarin::NotInitializedException& e) {
       LUMARIN_LOG(_logger, Logger::Error, failed, method->GetName(), e);
       throw Fault::InvalidArgument::Exception(new Fault::InvalidArgument());

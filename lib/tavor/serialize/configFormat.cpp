@@ -1,4 +1,4 @@
-#include <tavor/configSerialize.h>
+#include "configFormat.h"
 
 #include <functional>
 #include <utility>
@@ -8,9 +8,9 @@
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
+#include <qadel/core/faults.h>
 #include <tavor/printValue.h>
 #include <tavor/version.h>
-#include "twoWayWalk.h"
 
 namespace Tavor {
 namespace {
@@ -240,6 +240,20 @@ private:
    std::vector<std::function<void()>> _writes;  // one for each key, until they are committed
 };
 
+void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,
+          ResultFilter* filter, Version* version, const WalkLimits& limits) {
+   ConfigSerializeVisitor visitor(false, view, root);
+   try {
+      DeserializeObject(result, &visitor, filter, version, limits);
+   } catch (const Lumarin::NotInitializedException& e) {
+      if (visitor.GetLastPlace().empty())
+         throw;
+      const std::string& message = e.GetMessage();
+      throw Lumarin::NotInitializedException(message.substr(0, message.find_last_not_of(' ') + 1) + " at " +
+                                             visitor.GetLastPlace());
+   }
+}
+
 }  // namespace
 
 const char* const TypeTag = "_type";
@@ -267,19 +281,18 @@ void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, c
 
 void DeserializeObjectFromConfig(Lumarin::Ref<Any>& result, Type*, Lumarin::Service::Config::View& view,
                                  const std::string& root, ResultFilter* filter, Version* version) {
-   ConfigSerializeVisitor visitor(false, view, root);
    std::string versionName;
    if (view.GetString(VERSION_KEY, versionName))
       version = GetVersionMap()->GetVersion(versionName);
-   try {
-      DeserializeObject(result, &visitor, filter, version);
-   } catch (const Lumarin::NotInitializedException& e) {
-      if (visitor.GetLastPlace().empty())
-         throw;
-      const std::string& message = e.GetMessage();
-      throw Lumarin::NotInitializedException(message.substr(0, message.find_last_not_of(' ') + 1) + " at " +
-                                             visitor.GetLastPlace());
-   }
+   Read(result, view, root, filter, version, WalkLimits());
+}
+
+void DeserializeSentValue(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view,
+                          const WalkLimits& limits) {
+   std::string versionName;
+   if (view.GetString(VERSION_KEY, versionName))
+      throw Fault::InvalidArgument::Exception(new Fault::InvalidArgument());
+   Read(result, view, "/", nullptr, nullptr, limits);
 }
 
 }  // namespace Tavor

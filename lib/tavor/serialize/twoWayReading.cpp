@@ -25,7 +25,8 @@ const int MAX_RESERVE = 4096;
 
 class Deserializer {
 public:
-   Deserializer(SerializeVisitor* visitor, Version* version) : _visitor(visitor), _version(version) {}
+   Deserializer(SerializeVisitor* visitor, Version* version, const WalkLimits& limits)
+      : _visitor(visitor), _version(version), _limits(limits) {}
 
    MissingFields& GetMissingFields() { return _missingFields; }
 
@@ -373,7 +374,12 @@ private:
 
 void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, ResultFilter* filter,
                        Version* version) {
-   Deserializer deserializer(visitor, version);
+   DeserializeObject(result, visitor, filter, version, WalkLimits());
+}
+
+void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, ResultFilter* filter,
+                       Version* version, const WalkLimits& limits) {
+   Deserializer deserializer(visitor, version, limits);
    Type* type = nullptr;
    bool set = false;
    visitor->Begin(false, &type, set);

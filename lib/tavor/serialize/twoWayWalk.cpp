@@ -20,9 +20,9 @@ void WalkLimits::CheckLength(int length) const {
 }
 
 void WalkLimits::CheckItem(bool isPresent) {
-   if (!isPresent && ++_absentItems > MAX_UNREAD_PARTS)
-      throw Lumarin::InvalidArgumentException("more than " + std::to_string(MAX_UNREAD_PARTS) +
-                                              " items of arrays are absent");
+   if (!isPresent && ++_absentItems > _mostAbsentItems)
+      throw Lumarin::NotInitializedException("more than " + std::to_string(_mostAbsentItems) +
+                                             " items of arrays are absent");
 }
 
 Type* GetCompatible(Type* type, Version* version) {

@@ -17,15 +17,22 @@ public:
    // so many parts more than were read.
    static constexpr int MAX_UNREAD_PARTS = 100000;
 
-   // All three throw `InvalidArgumentException`.
+   explicit WalkLimits(int mostAbsentItems = MAX_UNREAD_PARTS) : _mostAbsentItems(mostAbsentItems) {}
+
+   // These two throw `InvalidArgumentException`.
    ValueDepth Descend() { return ValueDepth(_depth); }
    void CheckLength(int length) const;
-   void CheckItem(bool isPresent);
+   void CheckItem(bool isPresent);  // throws `NotInitializedException`
 
 private:
+   const int _mostAbsentItems;
    int _depth = 0;
    int _absentItems = 0;
 };
+
+// The public operation of that name has the usual limits.
+void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, ResultFilter* filter,
+                       Version* version, const WalkLimits& limits);
 
 // For a visitor that needs more than the names of the properties: the writing walk tells it where it is.
 class PropertyObserver {

@@ -62,6 +62,14 @@ TEST_F(ConfigTest, ReadsAndWritesEachType) {
    EXPECT_EQ(small, -7);
 }
 
+TEST_F(ConfigTest, ATextWithTooManyKeysIsRefused) {
+   CreateXmlStringConfig(text, config, 2);
+   text = R"(<config><v k="a">1</v><v k="b">2</v></config>)";
+   EXPECT_NO_THROW(config->Load());
+   text.insert(text.find("</config>"), R"(<v k="c">3</v>)");
+   EXPECT_THROW(config->Load(), InvalidArgumentException);
+}
+
 TEST_F(ConfigTest, EmptyComponentsDoNotCount) {
    view->SetString("//store///x[3]/", "one");
    EXPECT_EQ(Get("store/x[3]"), "one");

@@ -59,8 +59,10 @@ public:
    virtual void Save() = 0;  // tree into text
 };
 
-// The tree starts empty. The text is the caller's and outlives it.
-void CreateXmlStringConfig(std::string& text, Ref<XmlStringConfig>& out);
+// The tree starts empty. The text is the caller's and outlives it. One with more keys than `mostKeys` is not
+// loaded: short keys take ten times the memory of their text.
+void CreateXmlStringConfig(std::string& text, Ref<XmlStringConfig>& out,
+                           std::size_t mostKeys = std::string::npos);
 
 }  // namespace Service
 }  // namespace Lumarin

@@ -41,7 +41,7 @@ void AppendEscaped(std::string& out, std::string_view text) {
 // exactly that form is refused.
 class ConfigReader {
 public:
-   explicit ConfigReader(std::string_view text) : _rest(text) {}
+   ConfigReader(std::string_view text, std::size_t mostKeys) : _rest(text), _mostKeys(mostKeys) {}
 
    ConfigTree::Values Read() {
       ConfigTree::Values values;
@@ -54,6 +54,7 @@ public:
          Expect(AFTER_VALUE);
          Require(path == JoinPath("", path), "key is not a plain path");
          Require(values.emplace(path, std::move(value)).second, "key stands twice");
+         Require(values.size() <= _mostKeys, "too many keys");
          SkipBlanks();
       }
       Expect(END);
@@ -94,13 +95,16 @@ private:
    }
 
    std::string_view _rest;
+   const std::size_t _mostKeys;
 };
 
 class XmlStringConfigImpl : public XmlStringConfig, public ConfigImpl {
 public:
-   explicit XmlStringConfigImpl(std::string& text) : _text(text) {}
+   XmlStringConfigImpl(std::string& text, std::size_t mostKeys) : _text(text), _mostKeys(mostKeys) {}
 
-   void Load() override { _tree->Replace(_text.empty() ? ConfigTree::Values() : ConfigReader(_text).Read()); }
+   void Load() override {
+      _tree->Replace(_text.empty() ? ConfigTree::Values() : ConfigReader(_text, _mostKeys).Read());
+   }
 
    void Save() override {
       const ConfigTree::Values values = _tree->GetAll();
@@ -122,12 +126,13 @@ public:
 
 private:
    std::string& _text;
+   const std::size_t _mostKeys;
 };
 
 }  // namespace
 
-void CreateXmlStringConfig(std::string& text, Ref<XmlStringConfig>& out) {
-   out = new XmlStringConfigImpl(text);
+void CreateXmlStringConfig(std::string& text, Ref<XmlStringConfig>& out, std::size_t mostKeys) {
+   out = new XmlStringConfigImpl(text, mostKeys);
 }
 
 }  // namespace Service
