@@ -27,8 +27,7 @@
 //    }
 //
 // A call is an entry below the path: only its caller and the serving process can read it. Request contexts
-// don't travel, and there are no versions: both sides see all that their types have. Unlike SOAP, the
-// database carries the null items of arrays: a method that is served here must expect them in its arguments.
+// don't travel, and there are no versions: both sides see all that their types have.
 
 #include <string>
 

@@ -1,7 +1,9 @@
 // The socket in the tree's process; remote_db.cpp has the other side. Nothing that comes through it is
 // trusted: who a guest is, the kernel says, and what it may do, HomeTree.
 
+#include <fcntl.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -22,6 +24,8 @@ namespace {
 
 const mode_t OWNER_ONLY = 0600;
 const long long ACCEPT_PAUSE = 100000;  // microseconds, while the process has no file to spare
+const long long LOCK_PAUSE = 1000;
+const long long LONGEST_LOCK = 1000000;
 
 // No name can be mistaken for a number here: none begins with "#".
 std::string GetUserName(uid_t user) {
@@ -40,10 +44,23 @@ int GetMostSockets() {
    return std::min<rlim_t>(files.rlim_cur / 2, 16384);
 }
 
+// Until the result is closed, other hosts that take a socket's path in its folder wait. Not for ever: who may
+// read the folder can lock it too.
+FileDescriptor LockFolder(const std::string& path) {
+   const std::string folder = path.substr(0, path.rfind('/') + 1);
+   FileDescriptor lock(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+   const Deadline deadline = Deadline::After(LONGEST_LOCK);
+   while (flock(lock.Get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK && deadline.GetRest() > 0)
+      System::GetThisThread()->Sleep(LOCK_PAUSE);
+   return lock;
+}
+
 // A file that is the socket's, for as long as this lives.
 class SocketFile {
 public:
    SocketFile(int socket, const std::string& path) : _path(path) {
+      // Or two hosts that start together take each other's socket for a leftover, since neither listens yet.
+      const FileDescriptor lock = LockFolder(path);
       fchmod(socket, OWNER_ONLY);  // the file is made with this mode
       int error = BindUnixSocket(socket, path);
       if (error == EADDRINUSE) {

@@ -55,6 +55,25 @@ TEST_F(Socket, OnlyALeftoverIsReplaced) {
       EXPECT_THROW(Share(path), Lumarin::Exception) << path;
 }
 
+TEST_F(Socket, OfHostsThatStartTogetherOneGetsIt) {
+   for (int round = 0; round < 200; ++round) {
+      const std::string path = MakeTreeName();
+      ASSERT_EQ(mknod(path.c_str(), S_IFSOCK | 0666, 0), 0);
+      std::vector<std::future<Ref<Lumarin::Object>>> hosts;
+      for (int i = 0; i < 4; ++i)
+         hosts.push_back(std::async(std::launch::async, [&] { return Share(path); }));
+      std::vector<Ref<Lumarin::Object>> sharings;
+      for (auto& host : hosts) {
+         try {
+            sharings.push_back(host.get());
+         } catch (const Lumarin::AlreadyExistsException&) {
+         }
+      }
+      ASSERT_EQ(sharings.size(), 1u);
+      ConnectAsGuest(path);
+   }
+}
+
 TEST_F(Socket, TheKernelNamesTheUser) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const std::string connection = GetPublisher(hostSvc, AddEntry(DornContext(guest->GetDb()), COMMANDS));

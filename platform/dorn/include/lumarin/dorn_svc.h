@@ -56,7 +56,9 @@ public:
 void CreateDornSvc(const std::string& tree, const std::string& userName, Ref<DornSvc>& out);
 
 // Lets other processes use the tree through a Unix socket, as long as `out` is held. Only this process's own
-// user may open the socket; to let others in, change the file's mode.
+// user may open the socket; to let others in, change the file's mode. That file belongs in a folder that
+// only this user can write: clients trust whoever answers there, and would send their secrets to a socket put
+// in its place.
 //
 // A socket that a dead process left is replaced. Throws AlreadyExistsException when one answers there or the
 // file holds data, and Exception when the system refuses.
