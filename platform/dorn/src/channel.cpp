@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include "insist.h"
 #include "threads/pool_work.h"
 
 namespace Lumarin {
@@ -24,12 +25,26 @@ void Channel::Start() {
 }
 
 void Channel::AwaitInput() {
-   _watcher.WhenReadable([self = shared_from_this()] {
-      if (self->_place == ON_LOOP || (self->_sincePool < MOST_ON_LOOP && !self->_isTakingIn))
-         return self->Receive(CHUNK_SIZE);
-      self->_sincePool = 0;
-      QueuePoolWork([self] { self->Receive(MOST_IN_POOL); });
+   OrClose([this] {
+      _watcher.WhenReadable([self = shared_from_this()] { self->OrClose([&self] { self->TakeTurn(); }); });
    });
+}
+
+void Channel::TakeTurn() {
+   if (_place == ON_LOOP || (_sincePool < MOST_ON_LOOP && !_isTakingIn))
+      return Receive(CHUNK_SIZE);
+   _sincePool = 0;
+   QueuePoolWork([self = shared_from_this()] { self->Receive(MOST_IN_POOL); });
+}
+
+// For a step without which nobody would hear the peer again.
+template<class F>
+void Channel::OrClose(const F& step) {
+   try {
+      step();
+   } catch (const std::bad_alloc&) {
+      Close();
+   }
 }
 
 void Channel::Receive(std::size_t most) {
@@ -100,16 +115,24 @@ void Channel::Close() {
 void Channel::EndNoLock() {
    if (_hasEnded)
       return;
-   shutdown(_watcher.GetSocket(), SHUT_RDWR);  // ends the waits, and so releases the channel and its output
+   HangUp();  // ends the waits, and so releases the channel and its output
    Release(_input);
    Recharge(_input, _inputCharge);
-   OnEnd();
+   Insist([this] { OnEnd(); });
    _hasEnded = true;
+}
+
+void Channel::HangUp() {
+   shutdown(_watcher.GetSocket(), SHUT_RDWR);
 }
 
 void Channel::Queue(Message message) {
    const std::lock_guard<std::mutex> lock(_queueLock);
-   _queue.push_back(std::move(message));
+   try {
+      _queue.push_back(std::move(message));
+   } catch (const std::bad_alloc&) {
+      HangUp();
+   }
 }
 
 // Who has to wait for the lock mostly finds its messages sent, together with those of others.
@@ -120,15 +143,13 @@ void Channel::Flush() {
       const std::lock_guard<std::mutex> queueLock(_queueLock);
       messages.swap(_queue);
    }
-   if (messages.empty())
-      return;
    try {
       for (const Message& message : messages)
          AppendMessage(message, _output);
+      SendNoLock();
    } catch (const std::bad_alloc&) {
-      shutdown(_watcher.GetSocket(), SHUT_RDWR);  // the peer must not miss a message and go on
+      HangUp();
    }
-   SendNoLock();
 }
 
 void Channel::SendNoLock() {
@@ -141,9 +162,10 @@ void Channel::SendNoLock() {
       } else if (errno == EAGAIN) {
          _awaitsRoom = true;
          _watcher.WhenWritable([self = shared_from_this()] {
-            const std::lock_guard<std::mutex> lock(self->_sendLock);
+            std::unique_lock<std::mutex> lock(self->_sendLock);
             self->_awaitsRoom = false;
-            self->SendNoLock();
+            lock.unlock();
+            self->Flush();
          });
       } else {
          hasFailed = errno != EINTR;
@@ -152,7 +174,7 @@ void Channel::SendNoLock() {
    if (_sent > _output.size() / 2)
       _output.substr(std::exchange(_sent, 0)).swap(_output);
    if (hasFailed || !Recharge(_output, _outputCharge)) {
-      shutdown(socket, SHUT_RDWR);  // the receiving side finds the end
+      HangUp();
       Release(_output);
       _sent = 0;
       Recharge(_output, _outputCharge);

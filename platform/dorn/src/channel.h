@@ -6,6 +6,8 @@
 // layer's event loops. From a peer that is not trusted, long messages and floods go on in the pool. There
 // they queue behind the notices that they have caused, so it cannot make work faster than the pool begins it.
 //
+// Memory that runs out ends the connection: a peer must not miss a message and go on, nor wait for ever.
+//
 // Any thread may use it. The order of the locks: receiving, a tree's, sending, the queue's.
 
 #include <atomic>
@@ -26,14 +28,15 @@ public:
    void Start();
 
    // Queueing fixes the order and is cheap enough for a tree's lock. After Flush the peer can read it, unless
-   // the socket is full.
+   // the socket is full. Neither throws.
    void Queue(Message message);
    void Flush();
 
    // Handles what has arrived, on this thread. False when a message has arrived only in part.
    bool CatchUp();
 
-   void Close();  // not from OnMessage
+   void Close();   // not from OnMessage
+   void HangUp();  // from anywhere; the receiving side finds the end
    bool HasEnded() const { return _hasEnded; }
 
 protected:
@@ -41,7 +44,8 @@ protected:
    Channel(FileDescriptor socket, Place place) : _place(place), _watcher(std::move(socket)) {}
 
    // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
-   // answered with false, is hung up on. What OnMessage queues is flushed.
+   // answered with false, is hung up on. What OnMessage queues is flushed. OnEnd is repeated until there is
+   // memory for it.
    virtual bool OnMessage(Message& message) = 0;
    virtual void OnEnd() = 0;
 
@@ -50,6 +54,9 @@ protected:
 
 private:
    void AwaitInput();
+   void TakeTurn();
+   template<class F>
+   void OrClose(const F& step);
    void Receive(std::size_t most);
    std::size_t ReceiveSomeNoLock();
    bool TakeInNoLock(std::string_view bytes);

@@ -21,22 +21,27 @@ public:
    explicit Round(HomeTree& tree) : _lock(tree._lock) {}
    ~Round() { QueueNews(); }
 
-   // Guests repeat their own changes themselves, when they get the reply.
+   // Guests repeat their own changes themselves, when they get the reply. Who can't be told for want of
+   // memory must not go on without the change.
    void SetAuthor(const Member* author) { _author = author; }
 
    void Tell(Member& member, const Change& change) {
       if (!member.channel || &member == _author)
          return;
-      if (member.news.empty())
-         _told.push_back(&member);
-      member.news.push_back(change);
+      try {
+         if (member.news.empty()) {
+            Flush(member.channel);
+            _told.push_back(&member);
+         }
+         member.news.push_back(change);
+      } catch (const std::bad_alloc&) {
+         member.channel->HangUp();
+      }
    }
 
    void QueueNews() {
-      for (Member* member : std::exchange(_told, {})) {
+      for (Member* member : std::exchange(_told, {}))
          member->channel->Queue({Message::UPDATE, 0, 0, {}, std::exchange(member->news, {})});
-         Flush(member->channel);
-      }
    }
 
 private:
@@ -87,7 +92,7 @@ void HomeTree::Leave(const std::shared_ptr<Member>& member) {
    Round round(*this);
    member->hasLeft = true;
    member->channel = nullptr;
-   member->leases = {};
+   member->leases.Clear();
    _guests.erase(member.get());
    if (member->isConnected)
       Apply({Change::REMOVE, MakeEntryPath(CONNECTIONS, member->connection)}, round);
@@ -137,7 +142,10 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
       case Message::LEASE:
          if (!IsPlainPath(request.text))
             return false;
-         if ((reply.result = ReserveNumbers(request.text, LEASE_SIZE, reply.number)) == 0)
+         reply.result = MakeRoom(*guest->quota, Leases::WEIGHT, round)
+                           ? ReserveNumbers(request.text, LEASE_SIZE, reply.number)
+                           : DORN_NOT_ALLOWED;
+         if (reply.result == 0)
             guest->leases.Add(reply.number);
          break;
       case Message::COMMIT:
@@ -370,15 +378,21 @@ void HomeTree::StartExpiry(Entry& entry) {
 }
 
 void HomeTree::ScheduleSweep() {
-   if (_expiring.empty() || std::exchange(_isSweepScheduled, true))
+   if (_expiring.empty() || _isSweepScheduled)
       return;
-   Ref<System::ScheduledItem> timer;
-   System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); },
-                                          _expiring.front().expiry - System::GetMonotonicTime(), timer);
+   try {
+      Ref<System::ScheduledItem> timer;
+      System::GetThreadPool()->ScheduleTimer([this](System::ScheduledItem*) { Sweep(); },
+                                             _expiring.front().expiry - System::GetMonotonicTime(), timer);
+      _isSweepScheduled = true;
+   } catch (const std::bad_alloc&) {
+      // The next entry that expires tries again.
+   }
 }
 
 void HomeTree::Sweep() {
    Round round(*this);
+   _isSweepScheduled = false;
    const long long now = System::GetMonotonicTime();
    for (int i = 0; i < MOST_SWEPT && !_expiring.empty() && _expiring.front().expiry <= now; ++i) {
       const Change removal{Change::REMOVE, _expiring.front().path};
@@ -387,7 +401,6 @@ void HomeTree::Sweep() {
       else
          Apply(removal, round);
    }
-   _isSweepScheduled = false;
    ScheduleSweep();
 }
 

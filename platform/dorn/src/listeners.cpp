@@ -4,8 +4,8 @@
 
 #include <dorn/dorn_context.h>
 
+#include "base/foreign_call.h"
 #include "channel.h"
-#include "threads/pool_work.h"
 
 namespace Lumarin {
 namespace Dorn {
@@ -27,8 +27,8 @@ std::optional<int> Outcome::Wait(const Deadline& deadline) {
 Aftermath::~Aftermath() {
    for (const auto& [waiter, result] : _woken)
       waiter->Give(result);
-   for (Notice& notice : _notices)
-      QueuePoolWork([notice = std::make_unique<Notice>(std::move(notice))] { Deliver(*notice); });
+   for (std::unique_ptr<Notice>& notice : _notices)
+      QueueWorkItem(notice.release());
    for (const std::shared_ptr<Channel>& channel : _channels)
       channel->Flush();
 }
@@ -36,20 +36,25 @@ Aftermath::~Aftermath() {
 void Aftermath::Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path, int result) {
    if (watch->wantsNewOnly && kind != DORN_NEWLY_SET)
       return;
-   if (watch->notice >= _notices.size() || _notices[watch->notice].watch != watch) {
-      watch->notice = _notices.size();
-      _notices.push_back({watch, {}});
+   if (watch->notice >= _notices.size() || _notices[watch->notice]->watch != watch) {
+      _notices.push_back(std::make_unique<Notice>(watch));
+      watch->notice = _notices.size() - 1;
    }
-   _notices[watch->notice].records.push_back({nullptr, kind, path, result});
+   _notices[watch->notice]->records.push_back({nullptr, kind, path, result});
 }
 
-void Aftermath::Deliver(Notice& notice) {
-   if (!notice.watch->isActive)
+void Aftermath::Notice::Run() {
+   const std::unique_ptr<Notice> self(this);
+   CallWorkItem([this] { Deliver(); });
+}
+
+void Aftermath::Notice::Deliver() {
+   if (!watch->isActive)
       return;
-   for (std::size_t i = 1; i < notice.records.size(); ++i)
-      notice.records[i - 1].next = &notice.records[i];
+   for (std::size_t i = 1; i < records.size(); ++i)
+      records[i - 1].next = &records[i];
    try {
-      notice.watch->callback(notice.records.data());
+      watch->callback(records.data());
    } catch (const HdRootError& error) {
       throw Exception(error.GetFullDescription());  // which the pool can log
    }
@@ -106,7 +111,7 @@ void Listeners::NoteSet(const std::string& path, const std::string& text, bool i
       if (at->second->known == text) {
          ++at;
       } else {
-         aftermath.Wake(std::move(at->second), 0);
+         aftermath.Wake(at->second, 0);
          at = _waiters.erase(at);
       }
    }
@@ -121,8 +126,8 @@ void Listeners::NoteRemoved(std::string_view top, std::string_view prefix, const
       for (const std::shared_ptr<Watch>& watch : watches)
          aftermath.Notify(watch, DORN_REMOVED, single, result);
    const auto waiters = RangeBelow(_waiters, top);
-   for (auto& waiting : waiters)
-      aftermath.Wake(std::move(waiting.second), result);
+   for (const auto& waiting : waiters)
+      aftermath.Wake(waiting.second, result);
    _waiters.erase(waiters.first, waiters.last);
 }
 

@@ -15,6 +15,7 @@
 
 #include "base/deadline.h"
 #include "store.h"
+#include "threads/work_queue.h"
 
 namespace Lumarin {
 namespace Dorn {
@@ -49,7 +50,8 @@ struct Waiter : Outcome {
    const std::string known;
 };
 
-// What is left to do when the tree's lock is released. Declare it before the lock's guard.
+// What is left to do when the tree's lock is released. Declare it before the lock's guard. Its end needs no
+// memory: all that does is made ready before.
 class Aftermath {
 public:
    Aftermath() = default;
@@ -59,16 +61,19 @@ public:
    void Notify(const std::shared_ptr<Watch>& watch, int kind, const std::string& path, int result = 0);
    void Wake(std::shared_ptr<Waiter> waiter, int result) { _woken.emplace_back(std::move(waiter), result); }
    void Flush(std::shared_ptr<Channel> channel) { _channels.push_back(std::move(channel)); }
-   void Free(Nodes nodes) { _garbage.push_back(std::move(nodes)); }
+   void Free(Nodes& nodes) { _garbage.emplace_back().swap(nodes); }
 
 private:
-   struct Notice {
-      std::shared_ptr<Watch> watch;
+   struct Notice final : WorkItem {
+      explicit Notice(const std::shared_ptr<Watch>& watch) : watch(watch) {}
+      void Run() override;
+      void Deliver();
+
+      const std::shared_ptr<Watch> watch;
       std::vector<DornUpdateInfo> records;
    };
-   static void Deliver(Notice& notice);
 
-   std::vector<Notice> _notices;
+   std::vector<std::unique_ptr<Notice>> _notices;
    std::vector<std::pair<std::shared_ptr<Waiter>, int>> _woken;
    std::vector<std::shared_ptr<Channel>> _channels;
    std::vector<Nodes> _garbage;

@@ -11,8 +11,9 @@ const std::size_t MOST_LEASES = 2 * MOST_CHANGES / LEASE_SIZE;
 
 void Leases::Add(Number first) {
    _unused[first].set();
+   _quota->entryBytes += WEIGHT;
    if (_unused.size() > MOST_LEASES)
-      _unused.erase(_unused.begin());
+      Drop(_unused.begin());
 }
 
 bool Leases::Take(Number number) {
@@ -23,8 +24,18 @@ bool Leases::Take(Number number) {
    if (!lease->second.test(place))
       return false;
    if (lease->second.reset(place).none())
-      _unused.erase(lease);
+      Drop(lease);
    return true;
+}
+
+void Leases::Clear() {
+   while (!_unused.empty())
+      Drop(_unused.begin());
+}
+
+void Leases::Drop(Map::iterator lease) {
+   _unused.erase(lease);
+   _quota->entryBytes -= WEIGHT;
 }
 
 }  // namespace Dorn

@@ -33,15 +33,23 @@ struct Quota {
 // round trip, and can use each once.
 class Leases {
 public:
+   static constexpr long long WEIGHT = 200;  // bytes of one, which the quota pays
+
+   explicit Leases(Quota* quota) : _quota(quota) {}
    void Add(Number first);
    bool Take(Number number);
+   void Clear();
 
 private:
-   std::map<Number, std::bitset<LEASE_SIZE>> _unused;  // by the first number
+   typedef std::map<Number, std::bitset<LEASE_SIZE>> Map;
+   void Drop(Map::iterator lease);
+
+   Quota* const _quota;
+   Map _unused;  // by the first number
 };
 
 struct Member {
-   Member(const Identity& identity, Quota* quota) : identity(identity), quota(quota) {}
+   Member(const Identity& identity, Quota* quota) : identity(identity), quota(quota), leases(quota) {}
    bool IsGuest() const { return quota != nullptr; }
 
    const Identity identity;

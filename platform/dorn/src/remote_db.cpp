@@ -151,11 +151,12 @@ private:
    void OnEnd() override {
       std::unique_lock<std::mutex> lock(_lock);
       _isLost = true;
-      const auto questions = std::exchange(_questions, {});
       lock.unlock();
       _replica->Lose();
-      for (const std::shared_ptr<Question>& question : questions)
+      lock.lock();
+      for (const std::shared_ptr<Question>& question : _questions)
          question->Give(DORN_TREE_GONE);
+      _questions.clear();
    }
 
    const std::shared_ptr<Replica> _replica;

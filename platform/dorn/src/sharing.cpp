@@ -16,6 +16,7 @@
 #include <lumarin/thread.h>
 
 #include "home_tree.h"
+#include "insist.h"
 #include "threads/pool_work.h"
 
 namespace Lumarin {
@@ -130,21 +131,26 @@ private:
 
 class Guest : public Channel {
 public:
-   Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota)
-      : Channel(std::move(socket), ALSO_IN_POOL), _door(std::move(door)), _tree(tree), _quota(quota) {
+   Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota,
+         const Identity& identity)
+      : Channel(std::move(socket), ALSO_IN_POOL),
+        _door(std::move(door)),
+        _tree(tree),
+        _quota(quota),
+        _identity(identity) {
       ++_quota.sockets;
    }
    ~Guest() override { --_quota.sockets; }
 
-   void Enter(const Identity& identity) {
-      _member = _tree.Join(identity, _quota, shared_from_this());
-      Start();
-   }
-
 private:
-   bool OnMessage(Message& message) override { return _tree.Answer(_member, message); }
+   bool OnMessage(Message& message) override {
+      if (!_member)
+         _member = _tree.Join(_identity, _quota, shared_from_this());
+      return _tree.Answer(_member, message);
+   }
    void OnEnd() override {
-      _tree.Leave(_member);
+      if (_member)
+         _tree.Leave(_member);
       _door->Forget(shared_from_this());
    }
    bool Charge(long long bytes) override { return (_quota.bufferBytes += bytes) <= _quota.limit; }
@@ -152,13 +158,18 @@ private:
    const std::shared_ptr<Door> _door;
    HomeTree& _tree;
    Quota& _quota;
-   std::shared_ptr<Member> _member;
+   const Identity _identity;
+   std::shared_ptr<Member> _member;  // from the first message on
 };
 
 // In the pool, since the name of a user may take long to find.
 void Door::AwaitGuest() {
-   if (!_isClosed)
-      _watcher.WhenReadable([self = shared_from_this()] { QueuePoolWork([self] { self->Accept(); }); });
+   if (_isClosed)
+      return;
+   Insist([this] {
+      _watcher.WhenReadable(
+         [self = shared_from_this()] { Insist([&self] { QueuePoolWork([self] { self->Accept(); }); }); });
+   });
 }
 
 void Door::Accept() {
@@ -166,10 +177,11 @@ void Door::Accept() {
    if (socket.IsOpen()) {
       CallForeign("Dorn cannot take a connection: %1", [&] { Admit(std::move(socket)); });
    } else if (errno != EAGAIN && !_isClosed) {
-      Ref<System::ScheduledItem> timer;
-      System::GetThreadPool()->ScheduleTimer([self = shared_from_this()](auto*) { self->AwaitGuest(); },
-                                             ACCEPT_PAUSE, timer);
-      return;
+      return Insist([this] {
+         Ref<System::ScheduledItem> timer;
+         System::GetThreadPool()->ScheduleTimer([self = shared_from_this()](auto*) { self->AwaitGuest(); },
+                                                ACCEPT_PAUSE, timer);
+      });
    }
    AwaitGuest();
 }
@@ -182,13 +194,15 @@ void Door::Admit(FileDescriptor socket) {
    Quota& quota = _tree.GetQuota(peer.uid);
    if (quota.sockets >= GetMostSockets())
       return;
-   const Identity identity{GetUserName(peer.uid), _path};
-   const auto guest = std::make_shared<Guest>(std::move(socket), shared_from_this(), _tree, quota);
-   const std::lock_guard<std::mutex> lock(_lock);
-   if (_isClosed)
-      return;
-   _guests.insert(guest);
-   guest->Enter(identity);
+   const auto guest = std::make_shared<Guest>(std::move(socket), shared_from_this(), _tree, quota,
+                                              Identity{GetUserName(peer.uid), _path});
+   {
+      const std::lock_guard<std::mutex> lock(_lock);
+      if (_isClosed)
+         return;
+      _guests.insert(guest);
+   }
+   guest->Start();
 }
 
 void Door::Forget(const std::shared_ptr<Channel>& guest) {

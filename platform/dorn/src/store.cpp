@@ -106,21 +106,20 @@ Entry* Store::AddEntry(const std::string& path, Number publisher) {
    const Number number = GetEntryNumber(GetLastName(path));
    if (number == 0 || Locate(array).number != 0)
       return nullptr;
-   AddArray(array);
-   std::unique_ptr<Entry>& entry = _arrays.find(array)->second[number];
-   if (entry)
-      return nullptr;
-   entry = std::make_unique<Entry>();
-   _recent = entry.get();
-   entry->path = path;
-   entry->number = number;
-   entry->publisher = publisher;
-   entry->size = ENTRY_OVERHEAD + path.size();
+   auto made = std::make_unique<Entry>();  // whole before anybody can find it
+   made->path = path;
+   made->number = number;
+   made->publisher = publisher;
+   made->size = ENTRY_OVERHEAD + path.size();
    if (array == CONNECTIONS) {
-      Set({number, entry.get(), ""}, {MakeText(""), publisher});
-      Set({number, entry.get(), "lastError/"}, {MakeText("0"), publisher});
+      Set({number, made.get(), ""}, {MakeText(""), publisher});
+      Set({number, made.get(), "lastError/"}, {MakeText("0"), publisher});
    }
-   return entry.get();
+   AddArray(array);
+   const auto [entry, isNew] = _arrays.find(array)->second.try_emplace(number, std::move(made));
+   if (!isNew)
+      return nullptr;
+   return _recent = entry->second.get();
 }
 
 bool Store::Set(const Place& place, const Node& node) {

@@ -59,15 +59,16 @@ void Tree::Set(const Store::Place& place, const Change& change, Aftermath& after
    _listeners.NoteSet(change.path, *change.text, _store.Set(place, {change.text, change.author}), aftermath);
 }
 
-// Gives the entry, emptied, when the place is a whole one.
+// Gives the entry, emptied, when the place is a whole one. That goes last, when nothing can fail any more.
 std::unique_ptr<Entry> Tree::Remove(const Store::Place& place, const std::string& path, int result,
                                     Aftermath& aftermath) {
-   std::unique_ptr<Entry> entry = place.IsWholeEntry() ? _store.TakeEntry(place) : nullptr;
-   Nodes nodes = entry ? std::exchange(entry->nodes, {}) : _store.TakeNodes(place);
+   const bool isWhole = place.IsWholeEntry();
+   Nodes taken = isWhole ? Nodes() : _store.TakeNodes(place);
+   Nodes& nodes = isWhole ? place.entry->nodes : taken;
    _listeners.NoteRemoved(path, place.entry ? place.entry->path : std::string_view(), nodes, result,
                           aftermath);
-   aftermath.Free(std::move(nodes));
-   return entry;
+   aftermath.Free(nodes);
+   return isWhole ? _store.TakeEntry(place) : nullptr;
 }
 
 void Replica::Repeat(const Changes& changes, bool isNews, int result) {

@@ -5,6 +5,7 @@
 
 #include <fstream>
 #include <future>
+#include <list>
 
 #include <lumarin/thread.h>
 
@@ -294,6 +295,21 @@ TEST_F(Quota, HoldsForAllConnectionsOfAUserAlsoThoseThatHaveGone) {
    EXPECT_EQ(Dorn_Set(host, (entry + "status").c_str(), std::string(2000, 'e').c_str()), 0);
    Dorn_LocalArrayUnset(host, left.c_str(), 1);
    EXPECT_NE(AddEntry(client, COMMANDS), "");
+}
+
+TEST_F(Quota, HoldsForNumbersThatAreNeverUsed) {
+   std::list<Raw> strangers;
+   int count = 0;
+   do {
+      if (count++ % 500 == 0)
+         strangers.emplace_back(tree).Greet();
+      ASSERT_LT(count, 10000);
+   } while (strangers.back().Ask(Raw::Message(Raw::LEASE, 0, COMMANDS)).result == 0);
+   strangers.clear();
+   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   client[AddEntry(client, COMMANDS) + "image"] = large;
 }
 
 TEST_F(Quota, AnswersThatNobodyIsLeftToReadGiveWay) {

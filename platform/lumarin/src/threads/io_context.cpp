@@ -44,10 +44,13 @@ boost::asio::io_context& GetIoContext() {
 }
 
 void ReportLoopError(const char* error) {
-   QueuePoolWork([text = std::string(error)] {
-      LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error,
-                  "Unhandled exception in an event loop: %1", text);
-   });
+   const auto report = [error] {
+      QueuePoolWork([text = std::string(error)] {
+         LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error,
+                     "Unhandled exception in an event loop: %1", text);
+      });
+   };
+   ContainExceptions(report, [](const char*) {});
 }
 
 }  // namespace Lumarin

@@ -1,0 +1,73 @@
+// Memory that runs out ends a connection or a call, never the process, and whoever comes next finds all in
+// order.
+
+#include <cstdlib>
+#include <new>
+
+#include "../../lumarin/tests/captured_log.h"
+#include "fixture.h"
+#include "support/rawGuest.h"
+
+namespace {
+
+// Of the allocations that the platform's threads make, so many succeed, and then so many fail.
+std::atomic<int> successes{0};
+std::atomic<int> failures{0};
+thread_local bool isSpared = false;
+
+}  // namespace
+
+void* operator new(std::size_t size) {
+   if (failures > 0 && !isSpared && --successes < 0 && --failures >= 0)
+      throw std::bad_alloc();
+   if (void* const memory = std::malloc(size))
+      return memory;
+   throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept {
+   std::free(memory);
+}
+void operator delete(void* memory, std::size_t) noexcept {
+   std::free(memory);
+}
+
+using namespace Test;
+
+namespace {
+
+class Memory : public testing::Test, public ServedTree {
+protected:
+   Memory() { isSpared = true; }
+   ~Memory() override { isSpared = false; }
+
+   // Makes a call. False when the connection has ended before.
+   bool Call() {
+      RawGuest guest(tree);
+      guest.Send(RawGuest::Message(RawGuest::HELLO, 1) + RawGuest::Message(RawGuest::LEASE, 0, COMMANDS));
+      const std::optional<RawGuest::Reply> hello = guest.AwaitReply(), lease = guest.AwaitReply();
+      if (!hello || !lease)
+         return false;
+      const std::string entry = COMMANDS + "#" + std::to_string(lease->number) + "/";
+      guest.Send(RawGuest::Message(RawGuest::COMMIT, 0, "",
+                                   {{RawGuest::CREATE, entry}, {RawGuest::SET, entry + "op/", "invoke"}}));
+      return guest.AwaitReply().has_value();
+   }
+};
+
+TEST_F(Memory, ThatRunsOutEndsOneConnection) {
+   const CapturedLog log;
+   for (const int burst : {1, 5}) {
+      int count = 0;
+      do {
+         successes = count;
+         failures = burst;
+         Call();
+         ASSERT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; })) << count;
+         ++count;
+      } while (failures.exchange(0) < burst);
+      EXPECT_GT(count, 50);
+      EXPECT_TRUE(Call());
+   }
+}
+
+}  // namespace
