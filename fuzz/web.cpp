@@ -103,11 +103,6 @@ void CheckMarkup(const std::string& page, bool isHtml) {
 
 }  // namespace
 
-// A form may post links that go round in a circle, and nobody takes those apart here.
-extern "C" const char* __lsan_default_suppressions() {
-   return "leak:ParseArgument";
-}
-
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
    static const Ref<Lumarin::Session> session(new OneSession());
    static Cabinet::ServedCabinet* const cabinet = StartCabinet(session);

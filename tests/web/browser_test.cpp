@@ -449,6 +449,29 @@ TEST_F(BrowserTest, WhatCannotBeReadIsRefused) {
              "void</p>");
 }
 
+// No host gets to see such arguments, so none would open their circles.
+TEST_F(BrowserTest, ArgumentsOfRefusedFormsAreFreed) {
+   struct Refuser : Tavor::ActivationValidator, Lumarin::ObjectImpl {
+      bool Validate(Tavor::Activation* activation) override {
+         if (activation->_arguments.empty())
+            return true;
+         label.Exchange(Lumarin::NarrowToType<Config>(activation->_arguments[1])->GetLabels()->GetAt(0));
+         activation->_response->SetError(new Tavor::Fault::SecurityError());
+         return false;
+      }
+      Lumarin::AtomicRef<Label> label;
+   };
+   const Ref<Refuser> refuser(new Refuser());
+   server->AddActivationValidator(refuser);
+   const std::string circle = "<config><labels><key>a</key><next>a</next></labels></config>";
+   EXPECT_THAT(GetResult("repair", {{"name", "a"}, {"config", circle}}), StartsWith("SecurityError</p>"));
+   for (int i = 0; i < 2000 && refuser->label.Get()->GetRefCount() > 1; i++)
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+   EXPECT_EQ(refuser->label.Get()->GetRefCount(), 1);
+   // What leaks here, only the address sanitizer sees.
+   EXPECT_THAT(GetResult("repair", {{"name", "a"}, {"config", circle}, {"port", "<"}}), HasSubstr("port"));
+}
+
 // A second click on "Invoke Method" calls with the same values, or with none for what is withheld.
 TEST_F(BrowserTest, TheFormComesBackAsItWasPosted) {
    const auto getText = [](const std::string& page, const std::string& name) {

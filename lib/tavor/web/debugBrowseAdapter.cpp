@@ -14,6 +14,7 @@
 #include "pageWriter.h"
 #include "postedForm.h"
 #include "tavor/serialize/writeRaw.h"
+#include "tavor/server/directServer.h"
 #include "tavor/values/arrayStep.h"
 #include "tavor/watch/valueAtPath.h"
 #include "webService.h"
@@ -360,10 +361,19 @@ void DebugBrowseAdapterImpl::Invoke(MoRef* target, ManagedMethod* method, const 
    const Ref<DebugActivationResponse> answer(
       new DebugActivationResponse(target, method, response, renderer, fields));
    Ref<MethodFault> fault;
+   LinkTable links;
    try {
-      const Ref<Activation> activation(new Activation(target, method, answer->ReadArguments(),
+      const Ref<Activation> activation(new Activation(target, method, answer->ReadArguments(links),
                                                       renderer->GetSession(), nullptr, answer, _version));
-      return _adapterServer->Invoke_Task(activation);
+      const ActivationScope noActivation(nullptr);
+      bool isAdmitted = true;
+      if (auto* directServer = dynamic_cast<DirectAdapterServer*>(_adapterServer.Get()))
+         isAdmitted = directServer->InvokeHere(activation);
+      else
+         _adapterServer->Invoke_Task(activation);
+      if (isAdmitted)  // else no host will ever open a circle among them
+         links.Keep();
+      return;
    } catch (const MethodFault::Exception& e) {
       fault = e.GetFault();
    } catch (const Lumarin::Exception& e) {

@@ -6,6 +6,7 @@
 #include <tavor/soapDeserialize.h>
 #include "hiddenData.h"
 #include "pageTexts.h"
+#include "tavor/serialize/readingWalk.h"
 #include "tavor/serialize/writeRaw.h"
 #include "tavor/server/argumentCheck.h"
 #include "tavor/soap/domReader.h"
@@ -44,7 +45,7 @@ bool IsHarmless(DataField* parameter, const std::string& text, Any* value, Versi
 }
 
 // Null when the text holds no element, or more than the value.
-Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* version) {
+Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* version, LinkTable& links) {
    const char* format = IsOneLine(parameter) ? "<root><%1>%2</%1></root>" : "<root>%2</root>";
    Ref<Lumarin::Reader> source;
    Lumarin::CreateStringReader(MessageFormatter::ASPrint(format, parameter->GetName(), text), source);
@@ -58,7 +59,7 @@ Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* v
       const bool isWrappedFault = element->FindChild("fault") != nullptr;  // as the samples have it
       Ref<SoapDeserializationVistor> reader;
       CreateSoapDeserializationVisitor(version, element, reader, parameter->GetType(), isWrappedFault);
-      DeserializeObj(reader, value);
+      DeserializeObj(reader, links, value);
       if (!HasReadAll(reader, element->GetParent()))
          return nullptr;
    }
@@ -73,14 +74,15 @@ DebugActivationResponse::DebugActivationResponse(MoRef* moRef, ManagedMethod* me
    : _moRef(moRef), _method(method), _response(response), _renderer(renderer), _params(params) {}
 
 // Reads on behind a failure, to know which fields can be shown again.
-Lumarin::RefVector<Any> DebugActivationResponse::ReadArguments() {
+Lumarin::RefVector<Any> DebugActivationResponse::ReadArguments(LinkTable& links) {
    Lumarin::RefVector<DataField> parameters;
    _method->GetParameters(parameters);
    Lumarin::RefVector<Any> arguments;
    std::exception_ptr failure;
    for (DataField* parameter : parameters) {
+      LinkTable unused;  // a failure leaves the other one in disorder
       try {
-         arguments.push_back(ReadArgument(parameter));
+         arguments.push_back(ReadArgument(parameter, failure == nullptr ? links : unused));
       } catch (const Lumarin::Exception&) {
          if (failure == nullptr)
             failure = std::current_exception();
@@ -92,7 +94,7 @@ Lumarin::RefVector<Any> DebugActivationResponse::ReadArguments() {
    return arguments;
 }
 
-Ref<Any> DebugActivationResponse::ReadArgument(DataField* parameter) {
+Ref<Any> DebugActivationResponse::ReadArgument(DataField* parameter, LinkTable& links) {
    const std::string& name = parameter->GetName();
    const auto field = _params.find(name);
    std::string text;
@@ -109,7 +111,7 @@ Ref<Any> DebugActivationResponse::ReadArgument(DataField* parameter) {
 
    std::exception_ptr failure;
    try {
-      value = ParseArgument(parameter, text, _renderer->GetVersion());
+      value = ParseArgument(parameter, text, _renderer->GetVersion(), links);
    } catch (const Lumarin::Xml::XMLParseException&) {
    } catch (const Lumarin::Exception&) {
       failure = std::current_exception();

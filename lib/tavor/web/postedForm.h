@@ -5,6 +5,7 @@
 #include <lumarin/http_server.h>
 
 #include "renderer.h"
+#include "tavor/serialize/linkTable.h"
 
 namespace Tavor {
 
@@ -20,15 +21,15 @@ public:
    DebugActivationResponse(MoRef* moRef, ManagedMethod* method, Lumarin::Http::Response* response,
                            DebugBrowseRenderer* renderer, const FormFields& params);
 
-   // One for each parameter. Throws the `InvalidArgument` fault for a field that is missing or no XML, and
-   // what the SOAP reader throws.
-   Lumarin::RefVector<Any> ReadArguments();
+   // One for each parameter. Throws the `InvalidArgument` fault for a field that is missing, is no XML or
+   // holds more than a value, and what the SOAP reader throws. The links within stand as `links` has it.
+   Lumarin::RefVector<Any> ReadArguments(LinkTable& links);
 
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
 
 private:
-   Lumarin::Ref<Any> ReadArgument(DataField* parameter);
+   Lumarin::Ref<Any> ReadArgument(DataField* parameter, LinkTable& links);
    void Answer(Any* value, const SecretScope& scope);
    void SendPage(const Lumarin::Ref<Any>& value, const SecretScope& scope);
 
