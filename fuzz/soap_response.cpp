@@ -13,6 +13,7 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "tavor/soap/parse/documentReader.h"
+#include "unsetLinks.h"
 
 namespace {
 
@@ -32,23 +33,6 @@ Ref<Lumarin::Reader> Read(const std::string& text) {
    Ref<Lumarin::Reader> reader;
    Lumarin::CreateStringReader(text, reader);
    return reader;
-}
-
-// What a host does with a value whose links may go round, before it lets go.
-void UnsetLinks(Any* value) {
-   if (auto array = dynamic_cast<DataArrayBase*>(value)) {
-      for (int i = 0; i < array->GetLength(); i++)
-         UnsetLinks(array->GetAt(i));
-   } else if (auto object = dynamic_cast<DataObject*>(value)) {
-      for (DataProperty* property : object->_GetDataType()->GetProperties()) {
-         Ref<Any> held;
-         if (property->IsLink())
-            property->SetObject(object, nullptr);
-         else if (!property->IsPrimitive() && property->IsSet(object))
-            property->GetAny(object, held);
-         UnsetLinks(held);
-      }
-   }
 }
 
 // What was read can be written, unless it lacks something.

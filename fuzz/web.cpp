@@ -9,6 +9,7 @@
 
 #include <lumarin/panic.h>
 
+#include "unsetLinks.h"
 #include "web/servedCabinet.h"
 
 namespace {
@@ -73,6 +74,8 @@ private:
    bool _isComplete = false;
 };
 
+Lumarin::RefVector<Tavor::Any> posted;  // what the last form's method got
+
 Cabinet::ServedCabinet* StartCabinet(Lumarin::Session* session) {
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(~0u);
    Lumarin::Service::SetLogSink([](auto&&...) {});
@@ -83,7 +86,10 @@ Cabinet::ServedCabinet* StartCabinet(Lumarin::Session* session) {
    auto* cabinet = new Cabinet::ServedCabinet();
    const Cabinet::ServedSwitch* filled = cabinet->AddFilledWith("x!<!x!\"!x!'!x");
    cabinet->home->values = filled->values;
-   cabinet->home->run = filled->run;
+   cabinet->home->run = [run = filled->run](Lumarin::RefVector<Tavor::Any>& args) {
+      posted = args;
+      return run(args);
+   };
    return cabinet;
 }
 
@@ -130,6 +136,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
    }
    response = nullptr;
    CheckMarkup(text.get(), isForBrowser);
+   for (Tavor::Any* argument : std::exchange(posted, {}))
+      Tavor::UnsetLinks(argument);
    LUMARIN_ASSERT(Tavor::GetCurrentActivation() == nullptr, "the thread works for nobody afterwards",
                   "fuzz/web");
    return 0;

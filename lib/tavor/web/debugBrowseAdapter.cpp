@@ -57,18 +57,20 @@ PageQuery ParseRequest(const std::string& uri) {
 SecretScope FindScope(SecretScope scope, Ref<Any> value, const PropertyPath& path) {
    for (unsigned pos = path.NextPos(0); pos != PropertyPath::NO_POS && value != nullptr && !scope.IsSecret();
         pos = path.NextPos(pos)) {
+      Ref<Any> next;
       if (auto* holder = dynamic_cast<DataObject*>(value.Get())) {
          DataProperty* field =
             path[pos - 1] == '.' ? holder->_GetDataType()->GetProperty(path.GetIdentifier(pos)) : nullptr;
          scope = scope.Enter(holder, field);
-         const Ref<Any> kept = std::move(value);
          if (field != nullptr)
-            field->GetAny(holder, value);
+            field->GetAny(holder, next);
       } else {
          const ArrayStep step(path, pos, NarrowToType<ArrayType>(value->_GetType())->GetItemType());
          const int place = step.IsLength() ? -1 : step.Find(value);
-         value = place < 0 ? nullptr : step.GetItem(value, place);
+         if (place >= 0)
+            next = step.GetItem(value, place);
       }
+      value = std::move(next);
    }
    return scope;
 }
@@ -365,7 +367,7 @@ void DebugBrowseAdapterImpl::Invoke(MoRef* target, ManagedMethod* method, const 
    try {
       const Ref<Activation> activation(new Activation(target, method, answer->ReadArguments(links),
                                                       renderer->GetSession(), nullptr, answer, _version));
-      const ActivationScope noActivation(nullptr);
+      const ActivationScope noActivation(nullptr);  // validators find the thread as over SOAP
       bool isAdmitted = true;
       if (auto* directServer = dynamic_cast<DirectAdapterServer*>(_adapterServer.Get()))
          isAdmitted = directServer->InvokeHere(activation);
