@@ -503,7 +503,9 @@ TEST_F(BrowserTest, TheFormComesBackAsItWasPosted) {
 TEST_F(BrowserTest, OutcomesMayComeLaterAndNameObjects) {
    home->values["name"] = Text("one");
    home->run = [&](Arguments&) -> Ref<Any> { throw Jammed::Exception(new Jammed(home->_GetRef())); };
+   home->whenRead = [] { EXPECT_NE(Lumarin::Service::GetLogContext(Tavor::Activation::OP_ID), ""); };
    EXPECT_THAT(GetResult("echo"), HasSubstr(">switch-1</a> (one)"));
+   home->whenRead = nullptr;
 
    std::promise<Ref<Tavor::ActivationResponse>> call;
    home->run = [&](Arguments&) {

@@ -9,6 +9,7 @@
 #include "tavor/serialize/readingWalk.h"
 #include "tavor/serialize/writeRaw.h"
 #include "tavor/server/argumentCheck.h"
+#include "tavor/server/operationId.h"
 #include "tavor/soap/domReader.h"
 #include "webService.h"
 
@@ -138,11 +139,14 @@ void DebugActivationResponse::SetError(MethodFault* fault) {
 // the host's locks.
 void DebugActivationResponse::Answer(Any* value, const SecretScope& scope) {
    Lumarin::System::GetThreadPool()->QueueWork(
-      Lumarin::MakeFunctor(this, &DebugActivationResponse::SendPage, Ref<Any>(value), scope));
+      Lumarin::MakeFunctor(this, &DebugActivationResponse::SendPage, Ref<Any>(value), scope,
+                           Lumarin::Service::GetLogContext(Activation::OP_ID)));
 }
 
 // The page is made first and sent whole, so that a failure half-way still gives one answer.
-void DebugActivationResponse::SendPage(const Ref<Any>& value, const SecretScope& scope) {
+void DebugActivationResponse::SendPage(const Ref<Any>& value, const SecretScope& scope,
+                                       const std::string& operationId) {
+   const OperationIdScope operation(operationId);
    try {
       WebCall call(_renderer->GetSession(), _renderer->GetVersion());
       const Ref<MethodFault> refusal = call.BecomeUser();

@@ -31,7 +31,7 @@ public:
 private:
    Lumarin::Ref<Any> ReadArgument(DataField* parameter, LinkTable& links);
    void Answer(Any* value, const SecretScope& scope);
-   void SendPage(const Lumarin::Ref<Any>& value, const SecretScope& scope);
+   void SendPage(const Lumarin::Ref<Any>& value, const SecretScope& scope, const std::string& operationId);
 
    const Lumarin::Ref<MoRef> _moRef;
    const Lumarin::Ref<ManagedMethod> _method;
