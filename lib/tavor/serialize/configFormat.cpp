@@ -48,8 +48,8 @@ public:
 
    // Puts what the writing walk has gathered into the view.
    void Commit() {
-      for (const auto& write : _writes)
-         write();
+      for (auto& write : _writes)
+         std::exchange(write, nullptr)();  // large texts go as soon as they are written
    }
 
    // The path of what the reading walk has looked at last; empty once it has ended.
@@ -180,9 +180,10 @@ private:
    }
 
    template<class T>
-   void Emit(const std::string& key, const T& value) {
-      _writes.push_back(
-         [this, path = _currentPath.back() + '/' + key, value] { (_view.*Stored<T>::set)(path, value); });
+   void Emit(const std::string& key, T value) {
+      _writes.push_back([this, path = _currentPath.back() + '/' + key, value = std::move(value)] {
+         (_view.*Stored<T>::set)(path, value);
+      });
    }
    template<class T>
    bool Collect(const std::string& key, T& value) {
@@ -190,7 +191,7 @@ private:
       _lastPlace = _currentPath.back() + '/' + key;
       if (!(_view.*Stored<T>::get)(_lastPlace, stored))
          return false;
-      value = static_cast<T>(stored);
+      value = static_cast<T>(std::move(stored));
       return true;
    }
 

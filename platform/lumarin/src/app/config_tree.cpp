@@ -119,11 +119,6 @@ bool ConfigTree::HasSection(const std::string& path) const {
    return found != _values.end() && StringUtil::StartsWith(found->first, prefix);
 }
 
-ConfigTree::Values ConfigTree::GetAll() const {
-   const std::shared_lock<std::shared_mutex> lock(_lock);
-   return _values;
-}
-
 void ConfigTree::Replace(Values values) {
    const std::lock_guard<std::shared_mutex> lock(_lock);
    _values.swap(values);

@@ -22,7 +22,12 @@ public:
    void Remove(const std::string& path);
    bool HasSection(const std::string& path) const;
 
-   Values GetAll() const;
+   // Lends all values to `look`, which must not use the tree.
+   template<class F>
+   void Look(const F& look) const {
+      const std::shared_lock<std::shared_mutex> lock(_lock);
+      look(_values);
+   }
    void Replace(Values values);
 
 private:

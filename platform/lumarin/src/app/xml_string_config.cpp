@@ -107,7 +107,11 @@ public:
    }
 
    void Save() override {
-      const ConfigTree::Values values = _tree->GetAll();
+      _tree->Look([this](const ConfigTree::Values& values) { Write(values); });
+   }
+
+private:
+   void Write(const ConfigTree::Values& values) {
       std::size_t size = BEGIN.size() + END.size();  // without escapes
       for (const auto& [path, value] : values)
          size += BEFORE_KEY.size() + path.size() + BEFORE_VALUE.size() + value.size() + AFTER_VALUE.size();
@@ -124,7 +128,6 @@ public:
       _text = std::move(text.append(END));
    }
 
-private:
    std::string& _text;
    const std::size_t _mostKeys;
 };
