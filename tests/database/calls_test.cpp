@@ -173,6 +173,18 @@ TEST_P(Calls, AServerOfTheHostsOwnGetsEveryCommandAndMayRefuseIt) {
    EXPECT_TRUE(ComesTrue([&] { return log.GetLines().back() == "4 : Unexpected exception: no room"; }));
 }
 
+// More than have sockets of their own.
+TEST_P(Calls, ManyMayBlockAtOnce) {
+   std::vector<std::future<std::string>> calls;
+   for (int i = 0; i < 100; i++)
+      calls.push_back(BlockInHold(client));
+   for (const Ref<Activation>& held : host.served->TakeHeld(100))
+      Answer(held, "held");
+   for (std::future<std::string>& call : calls)
+      EXPECT_EQ(call.get(), "held");
+   EXPECT_EQ(client->Echo("x"), "x");
+}
+
 TEST_P(Calls, CancellingEndsTheCallAndLeavesItsEntry) {
    Later call = StartHold(client);
    const Ref<Activation> held = host.served->TakeHeld(1)[0];
@@ -229,7 +241,9 @@ TEST_P(Calls, AFailedConnectionLosesItsCallsAndItsSession) {
    CapturedLog log;
    const SwitchClient bystander(Connect());
    Later lost = StartHold(client);
-   const Ref<Activation> held = host.served->TakeHeld(1)[0];
+   std::future<std::string> blocking = BlockInHold(client);
+   const Lumarin::RefVector<Activation> running = host.served->TakeHeld(2);
+   const Ref<Activation> held = running[0];
    const std::string lastError = GetPublisher(host.svc, host.ListCommands()[0]) + "lastError";
    Later spared = StartHold(bystander);
    const DornContext context(host.svc->GetDb());
@@ -238,6 +252,7 @@ TEST_P(Calls, AFailedConnectionLosesItsCallsAndItsSession) {
    EXPECT_EQ(Run(client)->_session, held->_session);
    context[lastError] = 5;
    EXPECT_EQ(lost.Get(), UNREACHABLE);
+   EXPECT_EQ(blocking.get(), UNREACHABLE);
    EXPECT_TRUE(ComesTrue([&] { return !IsManaged(held->_session); }));
    Answer(host.served->TakeHeld(1)[0], "spared");
    EXPECT_EQ(spared.Get(), "spared");

@@ -17,7 +17,8 @@ namespace Test {
 
 class RawGuest {
 public:
-   enum Type { HELLO = 1, LEASE, COMMIT, FOLLOW, SYNC, REPLY, UPDATE, UNSERVED };
+   enum Type { HELLO = 1, LEASE, COMMIT, FOLLOW, SYNC, REPLY, UPDATE, UNSERVED, POST, JOIN };
+   static constexpr std::uint64_t VERSION = 2;
    enum Kind { CREATE = 1, SET, REMOVE, DECLARE };
    struct Change {
       int kind;
@@ -73,7 +74,7 @@ public:
       return AwaitReply().value();
    }
 
-   void Greet() { Ask(Message(HELLO, 1)); }
+   void Greet() { Ask(Message(HELLO, VERSION)); }
    std::uint64_t Lease(const std::string& array) { return Ask(Message(LEASE, 0, array)).number; }
    int Commit(const std::vector<Change>& changes) { return Ask(Message(COMMIT, 0, "", changes)).result; }
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <lumarin/panic.h>
-#include <lumarin/thread.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/printValue.h>
@@ -23,19 +22,12 @@ using Lumarin::Service::Logger;
 
 const char* const SOURCE = "lib/tavor/dornAdapter";
 
-const unsigned int WAIT_SLICE_MS = 10;
 const int UNREACHABLE_CODES[] = {DORN_TREE_GONE, -33, -32, -31, DORN_NOT_SERVED};
 
 Ref<DornCallbackRegistry> GetRegistry(DornSvc* svc) {
    Ref<DornCallbackRegistry> registry;
    svc->GetCallbackRegistry(registry);
    return registry;
-}
-
-void WaitFunc(unsigned int* remainingMs) {
-   const unsigned int slice = std::min(*remainingMs, WAIT_SLICE_MS);
-   Lumarin::System::GetThisThread()->Sleep(slice * 1000LL);
-   *remainingMs -= slice;
 }
 
 // The current path of these two is the entry's "op/invoke/".
@@ -87,7 +79,6 @@ std::string ShowArgument(DataField* parameter, Any* value) {
 
 CallWire::CallWire(DornSvc* svc) : DornWire(svc) {
    DornError::Check(Dorn_SetCtxAsync(*this));
-   DornError::Check(Dorn_SetCtxParam(*this, DORN_PARAM_WAIT_FUNC, WaitFunc));
 }
 
 DornCaller::DornCaller(Logger* logger, DornSvc* svc, const std::string& path)

@@ -13,6 +13,7 @@ namespace {
 const std::size_t CHUNK_SIZE = 32 << 10;
 const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
 const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
+const int STAY_MS = 5;
 
 void Release(std::string& buffer) {
    std::string().swap(buffer);
@@ -31,6 +32,8 @@ void Channel::AwaitInput() {
 }
 
 void Channel::TakeTurn() {
+   if (_place == IN_POOL)
+      return QueuePoolWork([self = shared_from_this()] { self->Stay(); });
    if (_place == ON_LOOP || (_sincePool < MOST_ON_LOOP && !_isTakingIn))
       return Receive(CHUNK_SIZE);
    _sincePool = 0;
@@ -42,7 +45,7 @@ template<class F>
 void Channel::OrClose(const F& step) {
    try {
       step();
-   } catch (const std::bad_alloc&) {
+   } catch (const std::exception&) {
       Close();
    }
 }
@@ -56,6 +59,24 @@ void Channel::Receive(std::size_t most) {
       _sincePool += total;
    }
    Flush();
+   if (WorkItem* work = TakeWork())
+      QueueWorkItem(work);
+   if (!_hasEnded)
+      AwaitInput();
+}
+
+void Channel::Stay() {
+   _watcher.LeaveLoop();
+   pollfd input = {_watcher.GetSocket(), POLLIN, 0};
+   do {
+      {
+         const std::lock_guard<std::mutex> lock(_receiveLock);
+         ReceiveSomeNoLock();
+      }
+      Flush();
+      if (WorkItem* work = TakeWork())
+         work->Run();
+   } while (!_hasEnded && !IsPoolWanted() && poll(&input, 1, STAY_MS) != 0);
    if (!_hasEnded)
       AwaitInput();
 }
@@ -75,7 +96,7 @@ std::size_t Channel::ReceiveSomeNoLock() {
       return 0;
    _isTakingIn = true;
    char chunk[CHUNK_SIZE];
-   const int count = ReadSome(_watcher.GetSocket(), chunk, sizeof chunk);
+   const int count = recv(_watcher.GetSocket(), chunk, sizeof chunk, MSG_DONTWAIT);
    bool goesOn = count < 0 && errno == EAGAIN;
    if (count > 0)
       CallForeign("Dorn hangs up on a connection: %1", [&] {
@@ -156,7 +177,8 @@ void Channel::SendNoLock() {
    const int socket = _watcher.GetSocket();
    bool hasFailed = false;
    while (_sent < _output.size() && !_awaitsRoom && !hasFailed) {
-      const ssize_t count = send(socket, &_output[_sent], _output.size() - _sent, MSG_NOSIGNAL);
+      const ssize_t count =
+         send(socket, &_output[_sent], _output.size() - _sent, MSG_NOSIGNAL | MSG_DONTWAIT);
       if (count >= 0) {
          _sent += count;
       } else if (errno == EAGAIN) {

@@ -15,6 +15,7 @@
 #include <mutex>
 
 #include "message.h"
+#include "threads/work_queue.h"
 #include "unix_socket.h"
 
 namespace Lumarin {
@@ -39,15 +40,21 @@ public:
    void HangUp();  // from anywhere; the receiving side finds the end
    bool HasEnded() const { return _hasEnded; }
 
+   Changes news;  // what the running commit of a home tree will tell here; guarded by that tree's lock
+
 protected:
-   enum Place { ON_LOOP, ALSO_IN_POOL };  // of receiving
+   // Where it receives. In the pool, the thread that has come for a message stays a moment for the next.
+   enum Place { ON_LOOP, ALSO_IN_POOL, IN_POOL };
    Channel(FileDescriptor socket, Place place) : _place(place), _watcher(std::move(socket)) {}
+   void SetPlace(Place place) { _place = place; }  // from OnMessage
 
    // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
    // answered with false, is hung up on. What OnMessage queues is flushed. OnEnd is repeated until there is
    // memory for it.
    virtual bool OnMessage(Message& message) = 0;
    virtual void OnEnd() = 0;
+   // What OnMessage has left for a thread of the pool.
+   virtual WorkItem* TakeWork() { return nullptr; }
 
    // The buffers have grown or shrunk. False hangs up.
    virtual bool Charge(long long) { return true; }
@@ -58,13 +65,14 @@ private:
    template<class F>
    void OrClose(const F& step);
    void Receive(std::size_t most);
+   void Stay();
    std::size_t ReceiveSomeNoLock();
    bool TakeInNoLock(std::string_view bytes);
    void EndNoLock();
    void SendNoLock();
    bool Recharge(const std::string& buffer, std::size_t& charged);
 
-   const Place _place;
+   std::atomic<Place> _place;
    SocketWatcher _watcher;
 
    std::mutex _receiveLock;

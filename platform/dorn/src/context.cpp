@@ -26,6 +26,8 @@ int DornCtx::End(bool commit) {
 }
 
 int DornCtx::Write(Change change) {
+   if (!_answer.empty() && change.path == _answer.back().path)
+      return 0;  // the entry has gone with its answer
    if (change.kind == Change::REMOVE)
       _removals.push_back(_changes.size());
    if (_changes.empty() && _isInTransaction)
@@ -63,7 +65,10 @@ bool DornCtx::ReadHere(const std::string& path, Text& text) const {
          return true;
       }
    }
-   return IsRemovedHere(path);
+   for (const Change& change : _answer)
+      if (change.kind == Change::SET && change.path == path)
+         text = change.text;
+   return text || IsRemovedHere(path);
 }
 
 int DornCtx::Read(const std::string& path, Text& text) {
@@ -110,20 +115,6 @@ int DornCtx::Wait(const std::string& path, const std::string& known, unsigned in
       return result;
    const auto waiter = std::make_shared<Waiter>(known);
    _db->GetTree().AddWaiter(path, waiter);
-   return Await(path, waiter, timeoutMs);
-}
-
-int DornCtx::EndAndWait(const std::string& path, unsigned int timeoutMs) {
-   const auto waiter = std::make_shared<Waiter>("");
-   _db->GetTree().AddEarlyWaiter(path, waiter);
-   const int result = End(true);
-   if (result == 0)
-      return Await(path, waiter, timeoutMs);
-   _db->GetTree().RemoveWaiter(path, waiter);
-   return result;
-}
-
-int DornCtx::Await(const std::string& path, const std::shared_ptr<Waiter>& waiter, unsigned int timeoutMs) {
    while (timeoutMs > 0) {
       const unsigned int slice = std::min(timeoutMs, LONGEST_WAIT_MS);
       if (const std::optional<int> result = waiter->Wait(Lumarin::Deadline::After(slice * 1000LL)))
@@ -134,4 +125,24 @@ int DornCtx::Await(const std::string& path, const std::shared_ptr<Waiter>& waite
    }
    const bool isOver = _db->GetTree().RemoveWaiter(path, waiter);
    return isOver ? 0 : *waiter->Wait(Lumarin::Deadline::ForTimeout(-1));  // it is being woken
+}
+
+int DornCtx::Call(const std::string& path, unsigned int timeoutMs) {
+   Changes changes = std::exchange(_changes, {});
+   _removals.clear();
+   if (!std::exchange(_isInTransaction, false) || changes.empty() || changes[0].kind != Change::CREATE ||
+       !IsBelow(path, changes[0].path))
+      return DORN_BAD_ARGUMENT;
+   const auto waiter = std::make_shared<Waiter>("");
+   _db->GetTree().AddEarlyWaiter(path, waiter);
+   const std::optional<int> result =
+      _db->Call(std::move(changes), *waiter, Lumarin::Deadline::After(timeoutMs * 1000LL), _answer);
+   _db->GetTree().RemoveWaiter(path, waiter);
+   return result.value_or(0);
+}
+
+std::optional<int> DornDb::Call(Changes changes, Waiter& waiter, const Lumarin::Deadline& deadline,
+                                Changes&) {
+   const int result = Post(std::move(changes));
+   return result < 0 ? result : waiter.Wait(deadline);
 }

@@ -19,7 +19,7 @@ public:
    int ReadWithDefault(const std::string& path, Lumarin::Dorn::Text& text);
    int FindNextSibling(const std::string& path, std::string& sibling);  // "" at the end
    int Wait(const std::string& path, const std::string& known, unsigned int timeoutMs);
-   int EndAndWait(const std::string& path, unsigned int timeoutMs);
+   int Call(const std::string& path, unsigned int timeoutMs);
 
    std::string currentPath = "/";
    bool isAsync = false;
@@ -29,11 +29,10 @@ private:
    bool IsRemovedHere(const std::string& path, std::size_t since = 0) const;
    bool ReadHere(const std::string& path, Lumarin::Dorn::Text& text) const;
    int Refresh(const std::string& path) { return isAsync ? 0 : _db->Refresh(path); }
-   int Await(const std::string& path, const std::shared_ptr<Lumarin::Dorn::Waiter>& waiter,
-             unsigned int timeoutMs);
 
    const Lumarin::Ref<DornDb> _db;
    bool _isInTransaction = false;
    Lumarin::Dorn::Changes _changes;
    std::vector<std::size_t> _removals;  // their places in _changes
+   Lumarin::Dorn::Changes _answer;  // to the last call, if only this context has it; ends with the removal
 };

@@ -196,7 +196,7 @@ int Dorn_WaitForChange(DornCtx* ctx, const char* path, const char* known, int, u
 }
 
 int Dorn_CommitAndWait(DornCtx* ctx, const char* path, unsigned int timeoutMs) {
-   return WithPath(ctx, path, [&](const std::string& plain) { return ctx->EndAndWait(plain, timeoutMs); });
+   return WithPath(ctx, path, [&](const std::string& plain) { return ctx->Call(plain, timeoutMs); });
 }
 
 int Dorn_GetPubConnection(DornDb* db, const char* path, char* out) {

@@ -25,29 +25,29 @@ public:
    // memory must not go on without the change.
    void SetAuthor(const Member* author) { _author = author; }
 
-   void Tell(Member& member, const Change& change) {
-      if (!member.channel || &member == _author)
+   void Tell(const Member& member, const std::shared_ptr<Channel>& channel, const Change& change) {
+      if (!channel || &member == _author)
          return;
       try {
-         if (member.news.empty()) {
-            Flush(member.channel);
-            _told.push_back(&member);
+         if (channel->news.empty()) {
+            Flush(channel);
+            _told.push_back(channel.get());
          }
-         member.news.push_back(change);
+         channel->news.push_back(change);
       } catch (const std::bad_alloc&) {
-         member.channel->HangUp();
+         channel->HangUp();
       }
    }
 
    void QueueNews() {
-      for (Member* member : std::exchange(_told, {}))
-         member->channel->Queue({Message::UPDATE, 0, 0, {}, std::exchange(member->news, {})});
+      for (Channel* channel : std::exchange(_told, {}))
+         channel->Queue({Message::UPDATE, 0, 0, {}, std::exchange(channel->news, {})});
    }
 
 private:
    const std::lock_guard<std::mutex> _lock;
    const Member* _author = nullptr;
-   std::vector<Member*> _told;  // their channels hold them
+   std::vector<Channel*> _told;  // their flushes hold them
 };
 
 HomeTree::HomeTree()
@@ -131,14 +131,14 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
    if (isFirst != (request.type == Message::HELLO) || (isFirst && request.number != PROTOCOL_VERSION))
       return false;
    Connect(guest, round);
-   if (request.type == Message::POST) {
-      if (const int result = CommitChanges(guest, request.changes, round); result < 0)
-         TakeBack(*guest, request.changes, result, round);
-      return true;
-   }
+   if (request.type == Message::POST)
+      return TakePost(guest, request.changes, nullptr, round), true;
    Message reply{Message::REPLY};
    switch (request.type) {
-      case Message::HELLO: reply.text = guest->identity.userName; break;
+      case Message::HELLO:
+         reply.text = guest->identity.userName;
+         reply.number = guest->key;
+         break;
       case Message::LEASE:
          if (!IsPlainPath(request.text))
             return false;
@@ -164,14 +164,41 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
    return true;
 }
 
-// A guest has made the entries of a refused commit already, on its own side.
-void HomeTree::TakeBack(Member& guest, const Changes& changes, int result, Round& round) {
-   Message refusal{Message::UPDATE, result};
-   for (const Change& change : changes)
-      if (change.kind == Change::CREATE)
+std::shared_ptr<Member> HomeTree::FindGuest(Number key, const Quota& quota) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   for (const Member* guest : _guests)
+      if (guest->key == key && guest->quota == &quota && guest->isConnected)
+         return _connections.at(guest->connection).member;
+   return nullptr;
+}
+
+bool HomeTree::TakeCall(const std::shared_ptr<Member>& guest, Message& request,
+                        const std::shared_ptr<Channel>& line, WorkItem*& work) {
+   Round round(*this);
+   round.KeepNotice(work);
+   if (request.type != Message::POST || Connect(guest, round) < 0)
+      return false;
+   TakePost(guest, request.changes, line, round);
+   return true;
+}
+
+// The guest has made the entries already, on its own side. Those of a refused commit are taken back.
+void HomeTree::TakePost(const std::shared_ptr<Member>& guest, Changes& changes,
+                        const std::shared_ptr<Channel>& line, Round& round) {
+   Message refusal{Message::UPDATE, CommitChanges(guest, changes, round)};
+   for (const Change& change : changes) {
+      if (change.kind != Change::CREATE)
+         continue;
+      if (refusal.result < 0)
          refusal.changes.push_back({Change::REMOVE, change.path});
-   guest.channel->Queue(std::move(refusal));
-   round.Flush(guest.channel);
+      else if (Entry* entry = _store.Locate(change.path).entry)
+         entry->line = line;
+   }
+   if (refusal.result == 0)
+      return;
+   const std::shared_ptr<Channel>& channel = line ? line : guest->channel;
+   channel->Queue(std::move(refusal));
+   round.Flush(channel);
 }
 
 // Guests remember which arrays are served.
@@ -227,6 +254,9 @@ int HomeTree::CommitChanges(const std::shared_ptr<Member>& member, Changes& chan
       change.author = member->connection;
       Apply(change, round);
    }
+   for (const Change& change : changes)
+      if (const Entry* entry = _store.Locate(change.path).entry; entry && entry->line && entry->isAnswered)
+         Apply({Change::REMOVE, std::string(entry->path)}, round);
    return 0;
 }
 
@@ -288,7 +318,7 @@ void HomeTree::Apply(const Change& change, Round& round) {
          if (Entry* entry = _store.AddEntry(change.path, change.author)) {
             _connections.at(change.author).entries.push_back(*entry);
             Charge(*entry);
-            round.Tell(GetOwner(*entry), change);
+            TellOwner(*entry, change, round);
          }
          return;
       case Change::SET: return ApplySet(_store.Locate(change.path), change, round);
@@ -309,7 +339,7 @@ void HomeTree::ApplySet(const Store::Place& place, const Change& change, Round& 
    if (!place.entry)
       return TellFollowers(change, round);
    Charge(*place.entry);
-   round.Tell(GetOwner(*place.entry), change);
+   TellOwner(*place.entry, change, round);
    place.entry->isAnswered |= isAnswer;
    if (isStatus)
       StartExpiry(*place.entry);
@@ -319,7 +349,7 @@ void HomeTree::ApplyRemove(const Store::Place& place, const Change& change, Roun
    if (place.IsRemoved())
       return;
    if (place.entry) {
-      round.Tell(GetOwner(*place.entry), change);
+      TellOwner(*place.entry, change, round);
    } else {
       for (const Entry* entry : _store.ListEntriesBelow(change.path))
          Apply({Change::REMOVE, entry->path}, round);
@@ -344,11 +374,16 @@ void HomeTree::ApplyRemove(const Store::Place& place, const Change& change, Roun
    Forget(*entry);
 }
 
+void HomeTree::TellOwner(const Entry& entry, const Change& change, Round& round) {
+   const Member& owner = GetOwner(entry);
+   round.Tell(owner, entry.line ? entry.line : owner.channel, change);
+}
+
 void HomeTree::TellFollowers(const Change& change, Round& round) {
    if (IsKeepAlive(change.path))
       for (Member* guest : _guests)
          if (guest->followsKeepAlives)
-            round.Tell(*guest, change);
+            round.Tell(*guest, guest->channel, change);
 }
 
 void HomeTree::Charge(Entry& entry) {

@@ -42,6 +42,12 @@ public:
    // The same for a guest. Queues the reply; false when the message is no request.
    bool Answer(const std::shared_ptr<Member>& guest, Message& request);
 
+   // For a line of a guest: whose it is, null for a wrong key, and each of its calls. `work` is what this
+   // thread has to do then.
+   std::shared_ptr<Member> FindGuest(Number key, const Quota& quota);
+   bool TakeCall(const std::shared_ptr<Member>& guest, Message& request, const std::shared_ptr<Channel>& line,
+                 WorkItem*& work);
+
    void RemoveWatch(const std::shared_ptr<Watch>& watch) override;
 
 private:
@@ -58,13 +64,15 @@ private:
    int CheckArray(std::string_view array);
    int ReserveNumbers(std::string_view array, unsigned count, Number& first);
    int CommitChanges(const std::shared_ptr<Member>& member, Changes& changes, Round& round);
-   void TakeBack(Member& guest, const Changes& changes, int result, Round& round);
+   void TakePost(const std::shared_ptr<Member>& guest, Changes& changes, const std::shared_ptr<Channel>& line,
+                 Round& round);
    int Check(Member& member, const Changes& changes, Round& round);
    int CheckGuestChange(Member& guest, const Change& change, const Store::Place& place);
    bool MakeRoom(Quota& quota, long long growth, Round& round);
    void Apply(const Change& change, Round& round);
    void ApplySet(const Store::Place& place, const Change& change, Round& round);
    void ApplyRemove(const Store::Place& place, const Change& change, Round& round);
+   void TellOwner(const Entry& entry, const Change& change, Round& round);
    void TellFollowers(const Change& change, Round& round);
    Member& GetOwner(const Entry& entry) { return *_connections.at(entry.publisher).member; }
    void Charge(Entry& entry);

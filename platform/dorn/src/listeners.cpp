@@ -27,6 +27,10 @@ std::optional<int> Outcome::Wait(const Deadline& deadline) {
 Aftermath::~Aftermath() {
    for (const auto& [waiter, result] : _woken)
       waiter->Give(result);
+   if (_ownWork && !*_ownWork && !_notices.empty()) {
+      *_ownWork = _notices.back().release();
+      _notices.pop_back();
+   }
    for (std::unique_ptr<Notice>& notice : _notices)
       QueueWorkItem(notice.release());
    for (const std::shared_ptr<Channel>& channel : _channels)

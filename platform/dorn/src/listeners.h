@@ -20,8 +20,6 @@
 namespace Lumarin {
 namespace Dorn {
 
-class Channel;
-
 // A result that one thread waits for and another gives. Both hold it.
 class Outcome {
 public:
@@ -62,6 +60,9 @@ public:
    void Wake(std::shared_ptr<Waiter> waiter, int result) { _woken.emplace_back(std::move(waiter), result); }
    void Flush(std::shared_ptr<Channel> channel) { _channels.push_back(std::move(channel)); }
    void Free(Nodes& nodes) { _garbage.emplace_back().swap(nodes); }
+   // One notice goes there in place of the pool, if there is none yet: for a thread of the pool that has
+   // nothing else to do.
+   void KeepNotice(WorkItem*& work) { _ownWork = &work; }
 
 private:
    struct Notice final : WorkItem {
@@ -74,6 +75,7 @@ private:
    };
 
    std::vector<std::unique_ptr<Notice>> _notices;
+   WorkItem** _ownWork = nullptr;
    std::vector<std::pair<std::shared_ptr<Waiter>, int>> _woken;
    std::vector<std::shared_ptr<Channel>> _channels;
    std::vector<Nodes> _garbage;

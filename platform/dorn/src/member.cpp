@@ -1,5 +1,7 @@
 #include "member.h"
 
+#include <random>
+
 namespace Lumarin {
 namespace Dorn {
 namespace {
@@ -7,7 +9,15 @@ namespace {
 // Enough for the largest transaction. Abandoned ones leave numbers unused for ever, so the oldest must go.
 const std::size_t MOST_LEASES = 2 * MOST_CHANGES / LEASE_SIZE;
 
+Number MakeKey() {
+   std::random_device random;
+   return Number{random()} << 32 | random();
+}
+
 }  // namespace
+
+Member::Member(const Identity& identity, Quota* quota)
+   : identity(identity), quota(quota), key(quota ? MakeKey() : 0), leases(quota) {}
 
 void Leases::Add(Number first) {
    _unused[first].set();

@@ -49,11 +49,12 @@ private:
 };
 
 struct Member {
-   Member(const Identity& identity, Quota* quota) : identity(identity), quota(quota), leases(quota) {}
+   Member(const Identity& identity, Quota* quota);
    bool IsGuest() const { return quota != nullptr; }
 
    const Identity identity;
    Quota* const quota;                    // a guest's
+   const Number key;                      // a guest's, for its lines
    Number connection = 0;                 // the latest
    std::atomic<bool> isConnected{false};  // that one's node is there
    bool hasLeft = false;
@@ -62,7 +63,6 @@ struct Member {
    std::shared_ptr<Channel> channel;
    Leases leases;
    bool followsKeepAlives = false;
-   Changes news;  // of the running commit
 };
 
 }  // namespace Dorn

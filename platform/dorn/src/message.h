@@ -3,6 +3,9 @@
 // What goes over the socket. A guest (remote_db.cpp) asks, and the tree's process (HomeTree::Answer) replies
 // to each request, in their order; between the replies it tells what others have changed.
 //
+// Blocking calls have lines of their own (line.h). There a guest sends each call as a POST, and gets its
+// entry's updates. The last one has the answer, and removes the entry.
+//
 // Every message has one form. Numbers have fixed widths, the low byte first:
 //
 //    length of the rest:4  type:1  result:4  number:8  text  count:4  and so many changes
@@ -15,7 +18,7 @@
 namespace Lumarin {
 namespace Dorn {
 
-const Number PROTOCOL_VERSION = 1;
+const Number PROTOCOL_VERSION = 2;
 const std::size_t LENGTH_SIZE = 4;
 const std::size_t MOST_MESSAGE_SIZE = 64 << 20;
 const std::size_t MOST_CHANGES = 1 << 18;  // short ones take more memory than bytes on the socket
@@ -24,7 +27,7 @@ const unsigned LEASE_SIZE = 1024;
 struct Message {
    enum Type : std::uint8_t {
       // Requests. Each gives a guest whose connection node was removed a new one.
-      HELLO = 1,   // `number` is the version; the reply's `text` is the user
+      HELLO = 1,   // `number` is the version; the reply's `text` is the user, and its `number` a key for JOIN
       LEASE = 2,   // `text` is an array; the reply's `number` is the first of LEASE_SIZE for new entries
       COMMIT = 3,  // the reply's `number` is the author, and the guest repeats its changes itself
       FOLLOW = 4,  // the reply holds the keep-alive values, and updates tell of them from then on
@@ -33,8 +36,9 @@ struct Message {
       REPLY = 6,
       UPDATE = 7,    // one commit, as far as the guest may see it; with a `result`, the end of a refused POST
       UNSERVED = 8,  // an array may have lost its server
-      // From a guest, without a reply.
-      POST = 9  // a COMMIT that the guest has repeated already
+      // Requests too.
+      POST = 9,  // a COMMIT without a reply, which the guest has repeated already
+      JOIN = 10  // in place of HELLO: this socket is a line of the connection that has the key `number`
    };
 
    Type type;

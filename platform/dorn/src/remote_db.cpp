@@ -7,12 +7,14 @@
 #include <lumarin/exception.h>
 
 #include "db.h"
+#include "line.h"
 
 namespace Lumarin {
 namespace Dorn {
 namespace {
 
 const long long HELLO_TIMEOUT = 10 * 1000000;
+const int MOST_LINES = 64;
 
 // One connection, from its start to its loss. A reply takes effect where it is received, and so in its order
 // among the updates.
@@ -34,17 +36,39 @@ public:
       return question->Wait(Deadline::ForTimeout(timeout)).value_or(DORN_TREE_GONE);
    }
 
-   // The changes take effect here first. Under the lock, or those made after the end would stay for ever.
+   // Lets changes take effect here before they are sent. Under the lock, or what is made after the end would
+   // stay for ever. False when they must not be sent.
+   bool Anticipate(const Changes& changes) {
+      const std::lock_guard<std::mutex> lock(_lock);
+      if (_isLost || HasStaleEntryNoLock(changes))
+         return false;
+      _replica->Repeat(changes, true);
+      return true;
+   }
+
    int Post(Changes changes) {
-      {
-         const std::lock_guard<std::mutex> lock(_lock);
-         if (_isLost || HasStaleEntryNoLock(changes))
-            return DORN_TREE_GONE;
-         _replica->Repeat(changes, true);
-         Queue({Message::POST, 0, 0, {}, std::move(changes)});
-      }
+      if (!Anticipate(changes))
+         return DORN_TREE_GONE;
+      Queue({Message::POST, 0, 0, {}, std::move(changes)});
       Flush();
       return 0;
+   }
+
+   // A line for one call. Null when there are enough, and callers share this socket.
+   std::unique_ptr<Line> TakeLine(const std::string& socketPath) {
+      std::unique_lock<std::mutex> lock(_lock);
+      if (!_idleLines.empty()) {
+         std::unique_ptr<Line> line = std::move(_idleLines.back());
+         _idleLines.pop_back();
+         return line;
+      }
+      const Number key = _key;
+      lock.unlock();
+      return _lineCount < _mostLines ? OpenLine(socketPath, key) : nullptr;
+   }
+   void GiveBack(std::unique_ptr<Line> line) {
+      const std::lock_guard<std::mutex> lock(_lock);
+      _idleLines.push_back(std::move(line));
    }
 
    int Reserve(const std::string& array, Number& number) {
@@ -75,6 +99,21 @@ private:
       Message request;
    };
 
+   // Once one was refused, there won't be more: neither process may have files to spare.
+   std::unique_ptr<Line> OpenLine(const std::string& socketPath, Number key) {
+      try {
+         FileDescriptor socket = OpenUnixSocket();
+         if (ConnectUnixSocket(socket.Get(), socketPath) == 0) {
+            auto line = std::make_unique<Line>(std::move(socket), _lineCount);
+            if (line->Join(key))
+               return line;
+         }
+      } catch (const Exception&) {
+      }
+      _mostLines = _lineCount.load();
+      return nullptr;
+   }
+
    std::shared_ptr<Question> AskNoLock(Message request) {
       const auto question = std::make_shared<Question>();
       question->request = request;
@@ -93,16 +132,20 @@ private:
    // With the first number of the last lease goes the request for the next one, so that nobody has to wait
    // for that.
    bool TakeNumber(const std::string& array, Number& number) {
-      const std::lock_guard<std::mutex> lock(_lock);
+      std::unique_lock<std::mutex> lock(_lock);
       if (_leases.empty() || _served.count(array) == 0)
          return false;
-      if (_taken == 0 && _leases.size() == 1)
+      const bool isFirstOfLast = _taken == 0 && _leases.size() == 1;
+      if (isFirstOfLast)
          AskNoLock({Message::LEASE, 0, 0, array});
       number = _leases.front() + _taken++;
       if (_taken == LEASE_SIZE) {
          _leases.pop_front();
          _taken = 0;
       }
+      lock.unlock();
+      if (isFirstOfLast)
+         Flush();
       return true;
    }
 
@@ -140,6 +183,7 @@ private:
       } else if (request.type == Message::HELLO) {
          const std::lock_guard<std::mutex> lock(_lock);
          _userName = reply.text;
+         _key = reply.number;
       } else if (request.type == Message::LEASE) {
          const std::lock_guard<std::mutex> lock(_lock);
          _served.insert(request.text);
@@ -161,12 +205,16 @@ private:
 
    const std::shared_ptr<Replica> _replica;
    std::atomic<bool> _followsKeepAlives{false};
+   std::atomic<int> _lineCount{0};
+   std::atomic<int> _mostLines{MOST_LINES};
    std::mutex _leaseLock;  // one thread asks for numbers, for all
 
    std::mutex _lock;                                  // guards all that follows
    std::deque<std::shared_ptr<Question>> _questions;  // in the order in which they are sent
    bool _isLost = false;
    std::string _userName;
+   Number _key = 0;
+   std::vector<std::unique_ptr<Line>> _idleLines;
    std::set<std::string> _served;  // arrays
    Number _firstNumber = ~Number{0};
    std::deque<Number> _leases;  // by their first numbers
@@ -204,13 +252,27 @@ public:
    }
 
    int Post(Changes changes) override {
-      const std::shared_ptr<Link> link = std::atomic_load(&_link);
-      const Number connection = _replica->GetConnection();
-      if (!link || !connection || !FitInMessage(changes))
-         return Commit(std::move(changes));
-      for (Change& change : changes)
-         change.author = connection;
-      return link->Post(std::move(changes));
+      const std::shared_ptr<Link> link = FindLinkToPost(changes);
+      return link ? link->Post(std::move(changes)) : Commit(std::move(changes));
+   }
+
+   // The replica has only the bare entry, so that others can find the call and end it.
+   std::optional<int> Call(Changes changes, Waiter& waiter, const Deadline& deadline,
+                           Changes& answer) override {
+      const std::shared_ptr<Link> link = FindLinkToPost(changes);
+      std::unique_ptr<Line> line = link ? link->TakeLine(_socketPath) : nullptr;
+      if (!line)
+         return DornDb::Call(std::move(changes), waiter, deadline, answer);
+      if (!link->Anticipate({changes[0]}))
+         return DORN_TREE_GONE;
+      const std::string entry = changes[0].path;
+      const std::optional<int> result =
+         line->Call({Message::POST, 0, 0, {}, std::move(changes)}, waiter, deadline, answer);
+      if (!answer.empty())
+         link->GiveBack(std::move(line));
+      if (!answer.empty() || result != 0)
+         _replica->Repeat({{Change::REMOVE, entry}}, true);
+      return result;
    }
 
    std::optional<Identity> Identify(Number connection) override {
@@ -239,6 +301,14 @@ private:
          throw Exception("No Dorn tree answers at " + _socketPath);
       }
       return link;
+   }
+
+   // Signs the changes too. Null when they need a reply.
+   std::shared_ptr<Link> FindLinkToPost(Changes& changes) {
+      const Number connection = _replica->GetConnection();
+      for (Change& change : changes)
+         change.author = connection;
+      return connection && FitInMessage(changes) ? std::atomic_load(&_link) : nullptr;
    }
 
    // Gives a link that was alive just now. `isCurrent` says whether its news are in the replica.

@@ -144,22 +144,39 @@ public:
 
 private:
    bool OnMessage(Message& message) override {
+      if (message.type == Message::JOIN)
+         return BecomeLine(message.number);
+      if (_isLine)
+         return _tree.TakeCall(_member, message, shared_from_this(), _work);
       if (!_member)
          _member = _tree.Join(_identity, _quota, shared_from_this());
       return _tree.Answer(_member, message);
    }
+   WorkItem* TakeWork() override { return std::exchange(_work, nullptr); }
    void OnEnd() override {
-      if (_member)
+      if (_member && !_isLine)
          _tree.Leave(_member);
       _door->Forget(shared_from_this());
    }
+   bool BecomeLine(Number key) {
+      if (_member)
+         return false;
+      _isLine = true;
+      _member = _tree.FindGuest(key, _quota);
+      SetPlace(IN_POOL);
+      Queue({Message::REPLY});
+      return _member != nullptr;
+   }
+
    bool Charge(long long bytes) override { return (_quota.bufferBytes += bytes) <= _quota.limit; }
 
    const std::shared_ptr<Door> _door;
    HomeTree& _tree;
    Quota& _quota;
    const Identity _identity;
-   std::shared_ptr<Member> _member;  // from the first message on
+   std::shared_ptr<Member> _member;  // from the first message on; a line's is that of its connection
+   bool _isLine = false;
+   WorkItem* _work = nullptr;
 };
 
 // In the pool, since the name of a user may take long to find.

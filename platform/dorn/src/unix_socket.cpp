@@ -50,24 +50,33 @@ int ConnectUnixSocket(int socket, const std::string& path) {
 
 struct SocketWatcher::Descriptor
    : boost::asio::posix::basic_stream_descriptor<boost::asio::io_context::executor_type> {
-   explicit Descriptor(int socket) : basic_stream_descriptor(GetIoContext(), socket) { non_blocking(true); }
+   explicit Descriptor(int socket) : basic_stream_descriptor(GetIoContext(), socket) {}
+   ~Descriptor() { release(); }
 };
 
-SocketWatcher::SocketWatcher(FileDescriptor socket)
-   : _socket(socket.Get()), _descriptor(std::make_unique<Descriptor>(_socket)) {
-   socket.Release();
-}
+SocketWatcher::SocketWatcher(FileDescriptor socket) : _socket(std::move(socket)) {}
 
 SocketWatcher::~SocketWatcher() = default;
 
+SocketWatcher::Descriptor& SocketWatcher::EnterLoopNoLock() {
+   if (!_descriptor)
+      _descriptor = std::make_unique<Descriptor>(_socket.Get());
+   return *_descriptor;
+}
+
 void SocketWatcher::WhenReadable(std::function<void()> ready) {
    const std::lock_guard<std::mutex> lock(_lock);
-   _descriptor->async_wait(Descriptor::wait_read, [ready = std::move(ready)](const auto&) { ready(); });
+   EnterLoopNoLock().async_wait(Descriptor::wait_read, [ready = std::move(ready)](const auto&) { ready(); });
 }
 
 void SocketWatcher::WhenWritable(std::function<void()> ready) {
    const std::lock_guard<std::mutex> lock(_lock);
-   _descriptor->async_wait(Descriptor::wait_write, [ready = std::move(ready)](const auto&) { ready(); });
+   EnterLoopNoLock().async_wait(Descriptor::wait_write, [ready = std::move(ready)](const auto&) { ready(); });
+}
+
+void SocketWatcher::LeaveLoop() {
+   const std::lock_guard<std::mutex> lock(_lock);
+   _descriptor.reset();
 }
 
 }  // namespace Dorn

@@ -18,23 +18,27 @@ FileDescriptor OpenUnixSocket();
 int BindUnixSocket(int socket, const std::string& path);
 int ConnectUnixSocket(int socket, const std::string& path);
 
-// Tells when a socket is ready, on an event loop. It owns the socket.
+// Tells when a socket is ready, on an event loop. It owns the socket, which may be read and written at any
+// time without waiting. The loop watches it from the first wish to be told.
 class SocketWatcher {
 public:
    explicit SocketWatcher(FileDescriptor socket);
    ~SocketWatcher();
 
-   int GetSocket() const { return _socket; }
+   int GetSocket() const { return _socket.Get(); }
    // Each calls once, also when the socket has failed or was shut down.
    void WhenReadable(std::function<void()> ready);
    void WhenWritable(std::function<void()> ready);
+   // Until the next wish the loop does not wake for the socket. What was wished before is called now.
+   void LeaveLoop();
 
 private:
    struct Descriptor;  // keeps the network library out of this header
+   Descriptor& EnterLoopNoLock();
 
-   const int _socket;
+   const FileDescriptor _socket;
    std::mutex _lock;
-   const std::unique_ptr<Descriptor> _descriptor;  // guarded by _lock
+   std::unique_ptr<Descriptor> _descriptor;  // borrows the socket while the loop watches it; guarded by _lock
 };
 
 }  // namespace Dorn

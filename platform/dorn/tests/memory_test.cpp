@@ -43,7 +43,8 @@ protected:
    // Makes a call. False when the connection has ended before.
    bool Call() {
       RawGuest guest(tree);
-      guest.Send(RawGuest::Message(RawGuest::HELLO, 1) + RawGuest::Message(RawGuest::LEASE, 0, COMMANDS));
+      guest.Send(RawGuest::Message(RawGuest::HELLO, RawGuest::VERSION) +
+                 RawGuest::Message(RawGuest::LEASE, 0, COMMANDS));
       const std::optional<RawGuest::Reply> hello = guest.AwaitReply(), lease = guest.AwaitReply();
       if (!hello || !lease)
          return false;

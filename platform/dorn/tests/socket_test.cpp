@@ -213,8 +213,49 @@ TEST_F(Socket, ACommitHoldsFewKeepAlives) {
    EXPECT_EQ(stranger.Commit(std::vector<Raw::Change>(1000, keepAlive)), DORN_NOT_ALLOWED);
 }
 
+TEST_F(Socket, ALineBringsOneAnswerForEachCall) {
+   Raw guest(tree), line(tree);
+   const std::uint64_t key = guest.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number;
+   const std::string entry = GetEntry(guest.Lease(COMMANDS));
+   EXPECT_EQ(line.Ask(Raw::Message(Raw::JOIN, key)).result, 0);
+   line.Send(Raw::Message(Raw::POST, 0, "", {{Raw::CREATE, entry}, {Raw::SET, entry + "op/", "invoke"}}));
+   EXPECT_THAT(commands->Take(), ElementsAre("1 " + entry + "op/"));
+   EXPECT_EQ(commands->registry->GetUpdateConnection(entry + "op/"), GetPublisher(hostSvc, entry));
+   DornTransaction transaction(host);
+   host[entry + "status"] = "done";
+   host[entry + "result"] = "up";
+   transaction.Commit();
+   EXPECT_THAT(ListChildren(host, COMMANDS), IsEmpty());
+
+   line.Send(Raw::Message(Raw::SYNC));
+   EXPECT_FALSE(line.AwaitReply());
+   guest.Ask(Raw::Message(Raw::SYNC));
+   EXPECT_THAT(line.GetAllReceived(), HasSubstr("result/" + Raw::Counted("up")));
+   EXPECT_THAT(guest.GetAllReceived(), Not(HasSubstr("result/")));
+}
+
+TEST_F(Socket, NobodyJoinsAnothersConnection) {
+   std::optional<Raw> victim(tree);
+   const std::uint64_t key = victim->Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number;
+   const std::string hello = Raw::Message(Raw::HELLO, Raw::VERSION);
+   const auto expectEnd = [&](const std::string& opening) {  // else it waits for ever
+      Raw stranger(tree);
+      stranger.Send(opening);
+      while (stranger.AwaitReply()) {
+      }
+   };
+   expectEnd(Raw::Message(Raw::JOIN, 0));
+   expectEnd(Raw::Message(Raw::JOIN, key + 1));
+   expectEnd(hello + Raw::Message(Raw::JOIN, key));
+   expectEnd(Raw::Message(Raw::JOIN, key) + Raw::Message(Raw::JOIN, key));
+   expectEnd(Raw::Message(Raw::JOIN, key) + hello);
+   victim.reset();
+   ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; });
+   expectEnd(Raw::Message(Raw::JOIN, key));
+}
+
 TEST_F(Socket, WhoBreaksTheFormIsHungUpOn) {
-   const std::string hello = Raw::Message(Raw::HELLO, 1);
+   const std::string hello = Raw::Message(Raw::HELLO, Raw::VERSION);
    const std::string sync = Raw::Message(Raw::SYNC);
    const auto commit = [](const Raw::Change& change) { return Raw::Message(Raw::COMMIT, 0, "", {change}); };
    const std::string breaches[] = {
@@ -240,7 +281,7 @@ TEST_F(Socket, WhoBreaksTheFormIsHungUpOn) {
       stranger.Send(breach + sync);
       EXPECT_FALSE(stranger.AwaitReply()) << "case " << &breach - breaches;
    }
-   for (const std::string& opening : {sync, Raw::Message(Raw::HELLO, 2)}) {
+   for (const std::string& opening : {sync, Raw::Message(Raw::HELLO, Raw::VERSION + 1)}) {
       Raw stranger(tree);
       stranger.Send(opening);
       EXPECT_FALSE(stranger.AwaitReply());
@@ -250,7 +291,7 @@ TEST_F(Socket, WhoBreaksTheFormIsHungUpOn) {
 
 TEST_F(Socket, AMessageMayComeInAnyPieces) {
    Raw guest(tree);
-   for (const char byte : Raw::Message(Raw::HELLO, 1) + Raw::Message(Raw::LEASE, 0, COMMANDS)) {
+   for (const char byte : Raw::Message(Raw::HELLO, Raw::VERSION) + Raw::Message(Raw::LEASE, 0, COMMANDS)) {
       guest.Send({byte});
       std::this_thread::sleep_for(std::chrono::microseconds(200));
    }

@@ -85,8 +85,9 @@ int Dorn_EndTransaction(DornCtx* ctx, int commit);
 // or the node's entry is removed: look at the value afterwards. The context's wait function is called between
 // waits of a second.
 int Dorn_WaitForChange(DornCtx* ctx, const char* path, const char* known, int, unsigned int timeoutMs);
-// Commits the transaction and waits for a node of an entry that it has made, in the same way. It misses
-// nothing that happens in between.
+// Commits a transaction that begins with a new entry, and waits for a node of that in the same way. Nothing
+// that happens in between is missed. Through a socket the entry goes with the status that the tree's own
+// process sets, and this context alone can still read what that commit wrote.
 int Dorn_CommitAndWait(DornCtx* ctx, const char* path, unsigned int timeoutMs);
 
 // Each connection has a node "/db/connection/#n/", whose "lastError" is 0 while it is healthy.
