@@ -11,21 +11,6 @@ namespace {
 
 using Lumarin::Ref;
 
-bool HoldsLink(Any* value) {
-   std::vector<Any*> pending = {value};
-   bool isFound = false;
-   while (!pending.empty() && !isFound) {
-      Any* const next = pending.back();
-      pending.pop_back();
-      ForEachPart(next, [&](DataField* field, Any* part) {
-         isFound = isFound || (part != nullptr && field != nullptr && field->IsLink());
-         if (part != nullptr)
-            pending.push_back(part);
-      });
-   }
-   return isFound;
-}
-
 class LinkedCopy {
 public:
    Ref<Any> Make(Any* value) {
@@ -102,8 +87,24 @@ private:
 
 }  // namespace
 
+bool HoldsLink(Any* value) {
+   std::vector<Any*> pending = {value};
+   bool isFound = false;
+   while (!pending.empty() && !isFound) {
+      Any* const next = pending.back();
+      pending.pop_back();
+      ForEachPart(next, [&](DataField* field, Any* part) {
+         if (part == nullptr || IsPrimitiveKind(part->_GetType()->GetKind()))
+            return;
+         isFound = isFound || (field != nullptr && field->IsLink());
+         pending.push_back(part);
+      });
+   }
+   return isFound;
+}
+
 Ref<Any> CopyWithLinks(Any* value) {
-   return HoldsLink(value) ? LinkedCopy().Make(value) : Ref<Any>(value->_Clone());
+   return LinkedCopy().Make(value);
 }
 
 }  // namespace Tavor

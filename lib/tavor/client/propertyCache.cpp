@@ -1,6 +1,7 @@
 #include <tavor/propertyCache.h>
 
 #include <list>
+#include <optional>
 
 #include <lumarin/lock.h>
 
@@ -20,8 +21,11 @@ using Lumarin::System::ScopedLock;
 typedef Core::PropertyCollector::Change Change;
 typedef Core::PropertyCollector::ObjectUpdate ObjectUpdate;
 
-// Null for a property that is known to be unset.
-typedef Lumarin::RefHashMap<std::string, Any> Properties;
+struct Cached {
+   Ref<Any> value;                  // null for a property that is known to be unset
+   std::optional<bool> holdsLinks;  // once somebody has asked for a copy
+};
+typedef boost::unordered_map<std::string, Cached> Properties;
 
 // Takes changes out of an array and puts others in their places, all at once when it goes: one by one, that
 // would cost the square of the length. Until then the array's indexes hold.
@@ -189,8 +193,8 @@ void PropertyCacheImpl::ApplyWholeChange(Subject& subject, int index) {
    if (property == nullptr)
       RefusePath(name);
 
-   Ref<Any>& cached = subject.properties[name];
-   FindDifferences(subject.object, property, cached, change->GetVal());
+   Cached& cached = subject.properties[name];
+   FindDifferences(subject.object, property, cached.value, change->GetVal());
    const std::size_t count = _diffs.added.size() + _diffs.deleted.size() + _diffs.modified.size();
    if (count == 0) {
       LUMARIN_LOG(_logger, Logger::Trace, "Property %1:%2 unchanged, ignoring", id, name);
@@ -202,9 +206,9 @@ void PropertyCacheImpl::ApplyWholeChange(Subject& subject, int index) {
       if (!parts.empty())
          subject.edit.Replace(index, std::move(parts));
    }
-   cached = change->GetVal();
+   cached = {change->GetVal(), {}};
    LUMARIN_LOG(_logger, Logger::Trace, "Updated whole property %1:%2 (%3):\n%4", id, name, GetOpTag(change),
-               PrintProperty(subject.object, name, cached));
+               PrintProperty(subject.object, name, cached.value));
 }
 
 void PropertyCacheImpl::FindDifferences(MoRef* object, ManagedProperty* property, Any* cached, Any* value) {
@@ -256,7 +260,7 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
    const PropertyPath& path = change->GetName();
    const PropertyPath name = path.PrefixPath(0);
    const auto found = subject.properties.find(name);
-   if (found == subject.properties.end() || found->second == nullptr) {
+   if (found == subject.properties.end() || found->second.value == nullptr) {
       LUMARIN_LOG(_logger, Logger::Error, "Failed to apply partial update for property %1: %2", name,
                   found == subject.properties.end() ? "no original value in cache"
                                                     : "original value in cache is empty");
@@ -267,7 +271,8 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
       return {};
    }
 
-   Any* const value = found->second;
+   Any* const value = found->second.value;
+   found->second.holdsLinks.reset();
    PathUpdate outcome;
    try {
       outcome = ApplyPropertyPathUpdate(object, value, change);
@@ -296,8 +301,10 @@ void PropertyCacheImpl::GetAnyProperty(const std::string& moId, const std::strin
    const auto property = object->second.find(propName);
    if (property == object->second.end()) {
       LUMARIN_LOG(_logger, Logger::Trace, "Failed to find property: %1.%2", moId, propName);
-   } else if (property->second != nullptr) {
-      result = CopyWithLinks(property->second);
+   } else if (auto& [value, holdsLinks] = property->second; value != nullptr) {
+      if (!holdsLinks)
+         holdsLinks = HoldsLink(value);
+      result = *holdsLinks ? CopyWithLinks(value) : Ref<Any>(value->_Clone());
    }
 }
 
