@@ -3,6 +3,7 @@
 #include <lumarin/app.h>
 #include <qadel/core/faults.h>
 #include <tavor/box.h>
+#include <tavor/soapDeserialize.h>
 #include <tavor/stubBackedObject.h>
 
 #include "clients.h"
@@ -392,6 +393,18 @@ TEST(SoapStubAdapter, TakesItsTimesFromTheCallerOrTheSettings) {
    client.pingInterval = -2;
    EXPECT_EQ(GetThrown<Lumarin::InvalidArgumentException>([&] { client.Connect(closed.GetPort()); }),
              "Invalid argument : negative SoapStubAdapter pingInterval");
+}
+
+// Each costs the server four bytes, and this side as much as a whole configuration.
+TEST(SoapReplies, OfNothingButEmptyObjectsEndAtACeiling) {
+   std::string text = "<r xmlns=\"urn:rack\" xsi:type=\"ArrayOfConfig\">";
+   for (int i = 0; i < 2000000; i++)
+      text += "<a/>";
+   CapturedLog log;
+   Ref<Any> value;
+   EXPECT_THROW(DeserializeSoapToObject(text + "</r>", value, GetRackVersion(), nullptr, nullptr),
+                Fault::InvalidRequest::Exception);
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre(testing::HasSubstr("bytes of memory")));
 }
 
 }  // namespace

@@ -102,7 +102,7 @@ void RequestDispatcher::InvokeManagedMethod() {
                method->GetName());
    try {
       _response->SetMethod(method, _parsed.plainName);
-      if (_parsed.links.HasLinks())
+      if (_parsed.notes.links.HasLinks())
          CheckArguments(method, _parsed.arguments, _parsed.version);
       Lumarin::Ref<Activation> activation(new Activation(_parsed.moRef, method, _parsed.arguments, _session,
                                                          _parsed.requestContext, _response, _parsed.version,
@@ -118,7 +118,7 @@ void RequestDispatcher::InvokeManagedMethod() {
       // Else no host will ever open a circle among them, and anybody could fill the memory with refused
       // calls.
       if (isAdmitted)
-         _parsed.links.Keep();
+         _parsed.notes.links.Keep();
    } catch (const MethodFault::Exception& e) {
       SendError(e.GetFault());
    } catch (const std::exception& e) {

@@ -100,12 +100,18 @@ protected:
    MissingFields& _missingFields;
 };
 
+// What the handlers of a document note while it is read.
+struct DocumentNotes {
+   LinkTable links;
+   long long objectSize = 0;  // the memory that the data objects take, without what their fields refer to
+};
+
 // Chooses the handler for a type. One factory serves a whole value.
 class TypedContextHandlerFactory {
 public:
-   explicit TypedContextHandlerFactory(LinkTable& links) : _links(links) {}
+   explicit TypedContextHandlerFactory(DocumentNotes& notes) : _notes(notes) {}
 
-   LinkTable& GetLinks() const { return _links; }
+   DocumentNotes& GetNotes() const { return _notes; }
 
    // The handler for what a property, parameter or result holds; null when there is none.
    std::unique_ptr<TypedContextHandler> CreateFieldHandler(const ContextHandler* parent, Version* version,
@@ -117,7 +123,7 @@ public:
    virtual Type* ResolveXsiType(Version* version, const char* name, std::string& error);
 
 private:
-   LinkTable& _links;
+   DocumentNotes& _notes;
 };
 
 // At the end of a whole value. False after appending a message.

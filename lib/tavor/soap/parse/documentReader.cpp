@@ -1,5 +1,6 @@
 #include "documentReader.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -24,19 +25,24 @@ const char* const SOURCE = "lib/tavor/soapParse/documentReader";
 const int RESPONSE_BUFFER_SIZE = 8172;
 const int FIELD_BUFFER_SIZE = 16384;
 
+// An element of four bytes may make an object of five hundred. Nobody needs so many of these.
+long long GetMaxObjectSize(long long textLength) {
+   return std::max(256LL << 20, 32 * textLength);
+}
+
 const char URN[] = "urn:";
 
 // The handler for the elements "returnval" of a reply: one for each item of an array.
 class ReturnValueHandler : public ContextHandler {
 public:
    ReturnValueHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                      MissingFields& missingFields, LinkTable& links)
+                      MissingFields& missingFields, DocumentNotes& notes)
       : _version(version),
         _result(result),
         _field(method->GetResult()),
         _isFetch(method->GetManagedProperty() != nullptr),
         _missingFields(missingFields),
-        _factory(links) {
+        _factory(notes) {
       if (method->IsTask())
          _type = method->GetTaskType();
       else
@@ -98,8 +104,8 @@ private:
 class ResponseBodyHandler : public ContextHandler {
 public:
    ResponseBodyHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                       MissingFields& missingFields, LinkTable& links)
-      : _version(version), _method(method), _result(result), _missingFields(missingFields), _links(links) {}
+                       MissingFields& missingFields, DocumentNotes& notes)
+      : _version(version), _method(method), _result(result), _missingFields(missingFields), _notes(notes) {}
 
    ContextHandler* SelectContextHandler(const char* name, const char*, const char* localName,
                                         std::string& error) override {
@@ -108,7 +114,7 @@ public:
       if (tag != localName)
          return UnexpectedTagSeen(name, error);
       _valueHandler =
-         std::make_unique<ReturnValueHandler>(_version, _method, _result, _missingFields, _links);
+         std::make_unique<ReturnValueHandler>(_version, _method, _result, _missingFields, _notes);
       return _valueHandler.get();
    }
 
@@ -124,7 +130,7 @@ private:
    ManagedMethod* const _method;
    Lumarin::Ref<Any>& _result;
    MissingFields& _missingFields;
-   LinkTable& _links;
+   DocumentNotes& _notes;
    std::unique_ptr<ReturnValueHandler> _valueHandler;
 };
 
@@ -132,8 +138,8 @@ private:
 class ResponseContextHandler : public MessageContextHandler {
 public:
    ResponseContextHandler(Version* version, ManagedMethod* method, Lumarin::Ref<Any>& result,
-                          MissingFields& missingFields, LinkTable& links)
-      : _method(method), _bodyHandler(version, method, result, missingFields, links) {}
+                          MissingFields& missingFields, DocumentNotes& notes)
+      : _method(method), _bodyHandler(version, method, result, missingFields, notes) {}
 
    void AbortContext(std::string& error) override {
       Describe(error, "\nwhile parsing HTTP response for method %1\non object of type %2", _method->GetName(),
@@ -151,12 +157,12 @@ private:
 class ObjectContextHandler : public ContextHandler {
 public:
    ObjectContextHandler(Version* version, Type* type, Lumarin::Ref<Any>& result, MissingFields& missingFields,
-                        LinkTable& links)
+                        DocumentNotes& notes)
       : _version(version),
         _type(type == nullptr ? GetType<Any>() : type),
         _result(result),
         _missingFields(missingFields),
-        _factory(links) {}
+        _factory(notes) {}
 
    bool UsesChildAttributes() override { return _version == nullptr; }
 
@@ -212,8 +218,8 @@ private:
 class QsFieldContextHandler : public ContextHandler {
 public:
    QsFieldContextHandler(Version* version, DataField* field, Lumarin::Ref<Any>& result,
-                         MissingFields& missingFields, LinkTable& links)
-      : _version(version), _field(field), _result(result), _missingFields(missingFields), _factory(links) {
+                         MissingFields& missingFields, DocumentNotes& notes)
+      : _version(version), _field(field), _result(result), _missingFields(missingFields), _factory(notes) {
       LUMARIN_ASSERT(_version != nullptr, "_version != __null", SOURCE);
    }
 
@@ -275,6 +281,7 @@ DocumentReader::DocumentReader(int bufferSize)
 bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& root, const char* what,
                            std::string& error) {
    _parser.Start(&root);
+   long long length = 0;
    while (true) {
       char* const buffer = _parser.GetBuffer();
       int count;
@@ -293,10 +300,17 @@ bool DocumentReader::Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& r
          break;
       if (count > 0 && !_parser.ParseBuffer(count, false, error))
          return false;
+      length += std::max(count, 0);
+      if (_notes.objectSize > SoapParse::GetMaxObjectSize(length)) {
+         SoapParse::Describe(error, "\nThe objects of %1 bytes take %2 bytes of memory", length,
+                             _notes.objectSize);
+         _parser.Abort(error);
+         return false;
+      }
    }
-   if (!_parser.ParseBuffer(0, true, error) || !SoapParse::ResolveLinks(_links, error))
+   if (!_parser.ParseBuffer(0, true, error) || !SoapParse::ResolveLinks(_notes.links, error))
       return false;
-   _links.Keep();
+   _notes.links.Keep();
    return true;
 }
 
@@ -306,7 +320,7 @@ bool ResponseDeserializer::DeserializeResponseBody(Lumarin::Reader* response, Ma
                                                    Version* version, Lumarin::Ref<Any>& result,
                                                    std::string& error) {
    result = nullptr;
-   SoapParse::ResponseContextHandler root(version, method, result, _missingFields, _links);
+   SoapParse::ResponseContextHandler root(version, method, result, _missingFields, _notes);
    return Parse(response, root, "HTTP response body", error);
 }
 
@@ -317,7 +331,7 @@ ObjectDeserializer::ObjectDeserializer() : DocumentReader(SoapParse::RESPONSE_BU
 bool ObjectDeserializer::DeserializeObject(Lumarin::Reader* reader, Type* type, Version* version,
                                            Lumarin::Ref<Any>& result, std::string& error) {
    result = nullptr;
-   SoapParse::ObjectContextHandler root(version, type, result, _missingFields, _links);
+   SoapParse::ObjectContextHandler root(version, type, result, _missingFields, _notes);
    if (Parse(reader, root, "serialized object", error))
       return true;
    if (!_parser.GetXmlErrorText().empty())
@@ -330,7 +344,7 @@ QsFieldDeserializer::QsFieldDeserializer() : DocumentReader(SoapParse::FIELD_BUF
 bool QsFieldDeserializer::DeserializeField(Lumarin::Reader* reader, DataField* field, Version* version,
                                            Lumarin::Ref<Any>& result, std::string& error) {
    result = nullptr;
-   SoapParse::QsFieldContextHandler root(version, field, result, _missingFields, _links);
+   SoapParse::QsFieldContextHandler root(version, field, result, _missingFields, _notes);
    return Parse(reader, root, "serialized object", error);
 }
 

@@ -28,7 +28,7 @@ protected:
    bool Parse(Lumarin::Reader* reader, SoapParse::ContextHandler& root, const char* what, std::string& error);
 
    SoapParse::SAXLiteParser _parser;
-   LinkTable _links;
+   SoapParse::DocumentNotes _notes;
 };
 
 // Reads a successful response to a call.

@@ -63,6 +63,9 @@ bool DataObjectContextHandler::StartContext(std::string&) {
    PrepareSlots();
    _currentType->CreateInstance(_value);
    _object = static_cast<DataObject*>(_value.Get());
+   if (_objectSize == 0)
+      _objectSize = _object->_GetSize([](unsigned size) { return size; });
+   _factory->GetNotes().objectSize += _objectSize;
    if (_isArray)
       _array.Get().CheckedAppend(_value);
    return true;
@@ -79,6 +82,7 @@ void DataObjectContextHandler::PrepareSlots() {
    if (_slotsType == _currentType)
       return;
    _slotsType = _currentType;
+   _objectSize = 0;
    _slots.clear();
    _slots.reserve(_currentType->GetProperties().size());
    for (const Lumarin::Ref<DataProperty>& property : _currentType->GetProperties())
@@ -92,7 +96,7 @@ void DataObjectContextHandler::StoreProperty() {
    if (slot.isLinkable) {
       Lumarin::Ref<Any> linkable;
       slot.property->GetAny(_object, linkable);
-      _factory->GetLinks().AddLinkable(linkable);
+      _factory->GetNotes().links.AddLinkable(linkable);
    }
    _reader = nullptr;
    _childScope.reset();
@@ -284,7 +288,7 @@ bool AnyContextHandler::SetAttribute(const char* name, const char* namespaceUri,
 }
 
 bool AnyContextHandler::StartContext(std::string& error) {
-   _factory->GetLinks().BeginInner();
+   _factory->GetNotes().links.BeginInner();
    return ResolveValueHandler(error) && (_isArrayValue || _valueHandler->StartContext(error));
 }
 
@@ -299,7 +303,8 @@ bool AnyContextHandler::HandleCharacters(const char* data, int length, std::stri
 }
 
 bool AnyContextHandler::EndContext(std::string& error) {
-   if ((!_isArrayValue && !_valueHandler->EndContext(error)) || !ResolveLinks(_factory->GetLinks(), error))
+   if ((!_isArrayValue && !_valueHandler->EndContext(error)) ||
+       !ResolveLinks(_factory->GetNotes().links, error))
       return false;
    _valueHandler->GetAny(_value);
    if (_isArray) {
@@ -335,7 +340,7 @@ std::unique_ptr<TypedContextHandler> TypedContextHandlerFactory::CreateFieldHand
    Type* itemType = isArray ? KnownNarrow<ArrayType>(type)->GetItemType() : type;
    std::unique_ptr<TypedContextHandler> handler;
    if (field->IsLink() && itemType->GetKind() == Type::KIND_DATA_OBJECT)
-      handler.reset(new LinkContextHandler(version, itemType, isArray, missingFields, _links));
+      handler.reset(new LinkContextHandler(version, itemType, isArray, missingFields, _notes.links));
    else
       handler.reset(CreateTypedContextHandler(version, type, field->IsStringLink(), false, missingFields));
    if (handler != nullptr)

@@ -147,7 +147,7 @@ private:
 // property instead.
 class MethodHandler : public ContextHandler {
 public:
-   explicit MethodHandler(ParsedRequest& request) : _request(request), _factory(request.links) {
+   explicit MethodHandler(ParsedRequest& request) : _request(request), _factory(request.notes) {
       if (request.method != nullptr)
          request.method->GetParameters(_parameters);
    }
@@ -231,7 +231,7 @@ private:
       _request.arguments.push_back(value);
       _valueHandler.reset();
       _index++;
-      return ResolveLinks(_request.links, error);
+      return ResolveLinks(_request.notes.links, error);
    }
 
    // Goes past a parameter that was left out. False when that may not be.

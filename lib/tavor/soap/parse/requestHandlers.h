@@ -38,8 +38,8 @@ struct ParsedRequest {
    Lumarin::Ref<MoRef> moRef;
    // One for each parameter; null for one left out.
    Lumarin::RefVector<Any> arguments;
-   // Those within the arguments. Who hands the arguments on keeps them.
-   LinkTable links;
+   // Of the arguments. Who hands these on keeps the links.
+   DocumentNotes notes;
 };
 
 // The root of a request.
