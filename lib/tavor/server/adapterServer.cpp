@@ -30,6 +30,7 @@ const int CURRENT_ACTIVATION = Lumarin::System::ReserveTlsKey();
 
 std::atomic<AdapterServer*> installedServer{nullptr};  // with a reference; not released at exit
 Lumarin::System::StripedLock installedLock;            // who takes a reference of his own reads under it
+std::atomic<bool> isInstalledOpen{false};
 
 Logger* GetLogger() {
    return Lumarin::Service::GetApp()->GetLogger();
@@ -53,16 +54,26 @@ public:
    void Invoke(Activation* activation) override;
    void Invoke_Task(Activation* activation) override;
    bool InvokeHere(Activation* activation) override;
-   bool HasValidatorsOrFilters() const override { return !_validators.empty() || !_filters.empty(); }
+   bool IsOpen() const { return _validators.empty() && _filters.empty(); }
    bool ValidateActivation(Activation* activation) override;
    void FilterResponse(Activation* activation, Any* result, Lumarin::Ref<Any>& out) override;
-   void AddActivationValidator(ActivationValidator* validator) override { _validators.push_back(validator); }
-   void AddActivationResponseFilter(ActivationResponseFilter* filter) override { _filters.push_back(filter); }
+   void AddActivationValidator(ActivationValidator* validator) override {
+      _validators.push_back(validator);
+      Close();
+   }
+   void AddActivationResponseFilter(ActivationResponseFilter* filter) override {
+      _filters.push_back(filter);
+      Close();
+   }
    void GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) override;
    void RegisterManagedObject(ManagedObject* object) override;
    void UnregisterManagedObject(ManagedObject* object) override;
 
 private:
+   void Close() {
+      if (GetAdapterServer() == this)
+         isInstalledOpen = false;
+   }
    bool FindTarget(Activation* activation, Target& out);
    void Call(Activation* activation, Target& target);
 
@@ -166,6 +177,8 @@ void SetAdapterServer(AdapterServer* server) {
       server->IncRef();
    std::unique_lock<Lumarin::System::StripedLock> lock(installedLock);
    AdapterServer* previous = installedServer.exchange(server);
+   const AdapterServerImpl* known = dynamic_cast<AdapterServerImpl*>(server);
+   isInstalledOpen = known != nullptr && known->IsOpen();
    lock.unlock();
    if (previous != nullptr)
       previous->DecRef();
@@ -180,6 +193,10 @@ AdapterServer* GetAdapterServer() {
 Lumarin::Ref<AdapterServer> HoldAdapterServer() {
    const std::shared_lock<Lumarin::System::StripedLock> lock(installedLock);
    return GetAdapterServer();
+}
+
+bool IsAdapterServerOpen() {
+   return isInstalledOpen;
 }
 
 void SetCurrentActivation(Activation* activation) {

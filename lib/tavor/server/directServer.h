@@ -13,8 +13,6 @@ public:
    // Returns when the method has returned; false when the call was refused before it came to its object. The
    // caller holds no lock.
    virtual bool InvokeHere(Activation* activation) = 0;
-   // If not, whoever only wants them asked needs no activation for it.
-   virtual bool HasValidatorsOrFilters() const = 0;
 };
 
 }  // namespace Tavor

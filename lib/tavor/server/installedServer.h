@@ -8,4 +8,7 @@ namespace Tavor {
 // that ends takes it away while calls are still running.
 Lumarin::Ref<AdapterServer> HoldAdapterServer();
 
+// Whether there is one that has neither validators nor filters. Then nobody needs to be asked about a read.
+bool IsAdapterServerOpen();
+
 }  // namespace Tavor

@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds items by their keys, for those who look up many: an array that is asked for more than a few is looked
-// through once. The arrays stay as they are while the index lives.
+// Finds items by their keys, for those who look up many: then an array is looked through once. The arrays
+// stay as they are while the index lives.
 
 #include <memory>
 #include <string_view>
@@ -18,13 +18,15 @@ public:
 
 private:
    struct Places {
-      Lumarin::Ref<Any> array;  // held, so that no other gets its address
-      int questions = 0;
-      std::unique_ptr<ItemKeys> keys;                   // null until it pays
+      explicit Places(Any* items) : array(items), keys(items, F_ARRAY | F_STRING_LINK) {}
+
+      const Lumarin::Ref<Any> array;  // held, so that no other gets its address
+      const ItemKeys keys;
       std::unordered_map<std::string_view, int> byKey;  // of two items with one key, the first
    };
 
-   std::unordered_map<Any*, Places> _arrays;
+   int _questions = 0;
+   std::unordered_map<Any*, std::unique_ptr<Places>> _arrays;  // null for one that was asked for once
 };
 
 }  // namespace Tavor

@@ -178,12 +178,14 @@ bool JournalHistory::GetChanges(long long since, const PropertyPath& path, bool 
          change = {EndsInOddKey(to) ? Journal::OP_ASSIGN : Journal::OP_EMPTY, false};
       return change.op == Journal::OP_CHILD;
    };
-   for (std::string_view above : PathsAbove(path))
+   // Who is told the whole above has all its parts, and must not add them once more.
+   bool isToldAbove = false;
+   for (std::string_view above : PathsAbove(path)) {
+      isToldAbove |= partial && out.count(std::string(above)) != 0;
       if (!descend(above))
          break;
+   }
    const bool isOwn = change.op == Journal::OP_CHILD;
-   // Who is told the whole above has all its parts, and must not add them once more.
-   const bool isToldAbove = partial && out.HasContainingChange(path);
    if (isOwn && descend(path) && partial && !isToldAbove)
       return GetChangesBelow(since, entry, out, log);
    if (change.op == Journal::OP_EMPTY)

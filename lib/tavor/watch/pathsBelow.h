@@ -22,6 +22,11 @@ inline std::string_view GetTopLevelName(const PropertyPath& path) {
    return {path.data(), end};
 }
 
+inline bool IsBelow(const PropertyPath& path, std::string_view above) {
+   const char separator = path.size() > above.size() ? path[above.size()] : '\0';
+   return (separator == '.' || separator == '[') && path.compare(0, above.size(), above) == 0;
+}
+
 // The two stretches of a set or map of paths that lie below `path`, each as a pair of iterators.
 template<class Paths>
 auto FindBelow(Paths& paths, const PropertyPath& path) {

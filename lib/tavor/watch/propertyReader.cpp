@@ -6,9 +6,7 @@
 #include <lumarin/stopwatch.h>
 
 #include <qadel/core/faults.h>
-#include <tavor/knownCast.h>
 #include "pathsBelow.h"
-#include "tavor/server/directServer.h"
 #include "tavor/server/installedServer.h"
 
 namespace Tavor {
@@ -64,7 +62,7 @@ Activation* DemandActivation() {
 // Without a server nobody can say what he may see.
 class NestedCall {
 public:
-   NestedCall(MoRef* object, AdapterServer* server) : _server(server) {
+   explicit NestedCall(MoRef* object) {
       Activation* outer = DemandActivation();
       _activation = new Activation(object, nullptr, {}, outer->_session, outer->_requestContext, _responder,
                                    outer->_version);
@@ -86,7 +84,7 @@ public:
    }
 
 private:
-   AdapterServer* const _server;
+   const Ref<AdapterServer> _server = HoldAdapterServer();
    const Ref<FetchResponder> _responder = new FetchResponder();
    Ref<Activation> _activation;
 };
@@ -171,8 +169,11 @@ void PropertyReader::FetchPropertyValues(PropValueSet* read) {
       if (read && !record->fault)
          (*read)[record->property->GetName()].value = record->value;
       for (auto later = record + 1; later != _records.end(); ++later)
-         if (later->property == record->property)
-            *later = *record;
+         if (later->property == record->property) {
+            later->value = record->value;
+            later->fault = record->fault;
+            later->isFetched = true;
+         }
    }
 }
 
@@ -191,11 +192,9 @@ void PropertyReader::Fetch(PropInfo& record) {
 
 void PropertyReader::ValidateAndFilterProperties() {
    DemandActivation();
-   const Ref<AdapterServer> server = HoldAdapterServer();
-   const auto* direct = KnownCast<DirectAdapterServer>(server.Get());
-   if (direct && !direct->HasValidatorsOrFilters())
+   if (IsAdapterServerOpen())
       return;
-   NestedCall call(_reference, server);
+   NestedCall call(_reference);
    for (PropInfo& record : _records) {
       if (!record.property)
          continue;
@@ -217,8 +216,7 @@ void PropertyReader::ValidateAndFilterProperties() {
 }
 
 void PropertyReader::ValidateAndFilter(ManagedProperty* property, Ref<Any>& value) {
-   const Ref<AdapterServer> server = HoldAdapterServer();
-   if (const Ref<MethodFault> refusal = NestedCall(_reference, server).Pass(property, value))
+   if (const Ref<MethodFault> refusal = NestedCall(_reference).Pass(property, value))
       refusal->Throw();
 }
 

@@ -24,6 +24,7 @@ struct PropInfo {
    ManagedProperty* property = nullptr;  // null, with a fault, when the object has no such property
    Lumarin::Ref<Any> value;
    Lumarin::Ref<MethodFault> fault;
+   int changes = 0;  // how many of them lie in it, where changes are asked for
    bool isFetched = false;
    bool isFiltered = false;  // a response filter gave another value
 };

@@ -4,10 +4,10 @@
 // needed. Otherwise the query starts again under the read lock, so that versions, changes and values are
 // those of one moment.
 
-#include <algorithm>
-
 #include <lumarin/panic.h>
 
+#include <tavor/dynamicType.h>
+#include <tavor/knownCast.h>
 #include <tavor/managedObjectImpl.h>
 #include "pathsBelow.h"
 #include "propertyReader.h"
@@ -52,8 +52,7 @@ void UseValue(const PropInfo& record, const PropertyPath& path, Ref<DataArray<Mi
 
 // The usual case, which needs no walk.
 bool IsWholeValue(const PropInfo& record, const PropertyPath& path) {
-   return record.value && path.size() == record.property->GetName().size() && !record.property->IsLink() &&
-          !IsPlainForEnum(record.value, record.property->GetType());
+   return record.value && path.size() == record.property->GetName().size() && !record.property->IsLink();
 }
 
 // Tells a client how the properties have changed that it asked for.
@@ -156,9 +155,11 @@ private:
    // part has links to others, and when others may have links to it.
    bool StandsAlone(Change& change) const {
       DataField* const field = _walks.field;
+      if (!field)
+         return true;
       Any* const value = change.GetVal();
       const bool isObject = value && !IsPrimitiveKind(value->_GetType()->GetKind());
-      if (!field || !(field->IsLink() || isObject) || _requested.count(change.GetName()))
+      if (!(field->IsLink() || isObject) || _requested.count(change.GetName()))
          return true;
       const bool replaces = change.GetOp() == Change::Op::Assign && field->IsLinkable();
       return !field->IsLink() && !replaces && !HasLinksOut(value);
@@ -173,18 +174,18 @@ private:
    Ref<DataArray<MissingProperty>> _missing;
 };
 
-// Behind the changes that follow in the same property.
-ChangeMap::const_iterator FindEndOfRun(const ChangeMap& changes, ChangeMap::const_iterator first) {
-   const std::string_view name = GetTopLevelName(first->first);
-   return std::find_if(first, changes.end(),
-                       [=](const auto& change) { return GetTopLevelName(change.first) != name; });
-}
-
 // Adds a record for each run of changes in one property. False when one of them must be read.
 bool AddRecords(PropertyReader& reader, const ChangeMap& changes, const PropValueSet& kept) {
    bool isAllKept = true;
-   for (auto run = changes.begin(); run != changes.end(); run = FindEndOfRun(changes, run))
-      isAllKept &= reader.Add(run->first, kept);
+   for (auto change = changes.begin(); change != changes.end();) {
+      const std::string_view name = GetTopLevelName(change->first);
+      isAllKept &= reader.Add(change->first, kept);
+      int& count = reader.GetRecords().back().changes;
+      do {
+         ++count;
+         ++change;
+      } while (change != changes.end() && IsBelow(change->first, name));
+   }
    return isAllKept;
 }
 
@@ -197,6 +198,11 @@ void PropertyProviderMixin::FinishReading(PropertyReader& reader) {
    if (!read.empty())
       _journal.UpdateValues(read);
    reader.Unlock();
+   // Only types that are made at run time have properties of such enumerations.
+   if (KnownCast<DynamicManagedObjectType>(_GetRef()->GetMoType()))
+      for (PropInfo& record : reader.GetRecords())
+         if (record.value)
+            record.value = TakeTypeAlong(record.value, record.property);
    reader.ValidateAndFilterProperties();
 }
 
@@ -308,10 +314,10 @@ long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet&
    FinishReading(reader);
 
    ChangeTeller teller(changeMap, properties, nested);
-   auto record = reader.GetRecords().begin();
-   for (auto first = changeMap.cbegin(); first != changeMap.end(); ++record) {
-      const auto last = FindEndOfRun(changeMap, first);
-      teller.Tell(*record, first, last);
+   auto first = changeMap.cbegin();
+   for (const PropInfo& record : reader.GetRecords()) {
+      const auto last = std::next(first, record.changes);
+      teller.Tell(record, first, last);
       first = last;
    }
    if (teller.GetTold()->IsEmpty() && !teller.GetMissing())

@@ -54,21 +54,13 @@ private:
    Type* const _type;
 };
 
-Ref<Any> TakeTypeAlong(Any* value, Type* declared) {
-   if (!IsPlainForEnum(value, declared))
-      return value;
-   if (auto* number = dynamic_cast<Primitive<int>*>(value))
-      return new WithType<Primitive<int>>(*number, declared);
-   return new WithType<Array<int>>(*Lumarin::NarrowToType<Array<int>>(value), declared);
-}
-
 // The keys of all links in a value, and of the objects that they may lead to.
 struct LinkKeys {
    std::set<std::string> links;
    std::set<std::string> linkables;
 
    void Gather(Any* value, DataField* field) {
-      DataObject* object = dynamic_cast<DataObject*>(value);
+      DataObject* object = KnownCast<DataObject>(value);
       std::string key;
       if (object && field && (field->IsLink() || field->IsLinkable()) && GetLinkKey(object, key))
          (field->IsLink() ? links : linkables).insert(key);
@@ -86,13 +78,15 @@ ArrayType* GetArrayType(Any* value, DataField* field) {
    return isVague ? Lumarin::NarrowToType<ArrayType>(field->GetType()) : type;
 }
 
-bool IsPlainForEnum(Any* value, Type* declared) {
-   switch (declared->GetKind()) {
-      case Type::KIND_ENUM: return value->_GetType() == GetType<int>();
-      case Type::KIND_ARRAY:
-         return value->_GetType() == GetType<int>()->GetArrayType() && value->_GetType() != declared;
-      default: return false;
-   }
+Ref<Any> TakeTypeAlong(Any* value, DataField* field) {
+   Type* const type = value->_GetType();
+   if (type == GetType<int>() && field->GetType()->GetKind() == Type::KIND_ENUM)
+      return new WithType<Primitive<int>>(*static_cast<Primitive<int>*>(value), field->GetType());
+   const bool isArray =
+      type == GetType<int>()->GetArrayType() && field->GetType()->GetKind() == Type::KIND_ARRAY;
+   if (isArray && field->GetType() != type)
+      return new WithType<Array<int>>(*static_cast<Array<int>*>(value), field->GetType());
+   return value;
 }
 
 bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
@@ -149,7 +143,7 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
    if (isLink && current)
       current = ReadLinks(current, path);
    else if (current)
-      current = TakeTypeAlong(current, field->GetType());
+      current = TakeTypeAlong(current, field);
    if (value && current && current != value)
       if (Activation* activation = GetCurrentActivation())
          activation->_keptAlive.insert(value);

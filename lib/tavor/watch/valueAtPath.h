@@ -65,8 +65,9 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
 ArrayType* GetArrayType(Any* value, DataField* field);
 
 // Values of run-time enumerations are plain ints, and only their field knows better. By itself such a value,
-// or an array of them, would be sent as numbers; the functions above give it the type that was declared.
-bool IsPlainForEnum(Any* value, Type* declared);
+// or an array of them, would be sent as numbers. This gives it the type along that was declared, and leaves
+// all others as they are.
+Lumarin::Ref<Any> TakeTypeAlong(Any* value, DataField* field);
 
 // Checks a client's path, its keys included, and gives the declared type at its end; null when `version`
 // doesn't know a type on the way. A null `property` is refused like any wrong path, and so is a path that
