@@ -70,6 +70,25 @@ TEST_F(ContentsRetrieverTest, EdgesAreShownOnlyWhereTheyAreReported) {
    EXPECT_EQ(Retrieve(Below("rack", {"members"})), "d1 !members; d2 members; rack members");
 }
 
+TEST_F(ContentsRetrieverTest, WhoIsSkippedIsReadForItsEdgesAloneAndNotKept) {
+   int reads = 0;
+   _network.onRead = [&](NetworkObject*) { reads++; };
+   Lumarin::RefVector<ObjectSpec> roots;
+   const std::string text(100000, 'x');
+   for (const char* id : {"a1", "a2", "a3", "a4", "d1", "d2"}) {
+      Add(id)->Set("name", Text(text));
+      roots.push_back(From(_network.To(id), {Follow("", DEVICE, "uplink")}, id[0] == 'a'));
+   }
+   const Ref<ContentsRetriever> retriever =
+      new ContentsRetriever(_server, Compile(Spec({Report(DEVICE, {"name"})}, roots)), 1);
+   Ref<Page> page;
+   EXPECT_FALSE(retriever->GetContents(page));
+   EXPECT_EQ(reads, 4 * 1 + 2 * 2);
+   // Between two pages it holds one content, and weighs it.
+   EXPECT_GT(retriever->GetWeight(), text.size());
+   EXPECT_LT(retriever->GetWeight(), 2 * text.size());
+}
+
 TEST_F(ContentsRetrieverTest, PassesOverNullItemsAndTypesThatNobodyAskedFor) {
    Add("d1");
    _network.Add<Network::Task>("t1");
@@ -77,11 +96,6 @@ TEST_F(ContentsRetrieverTest, PassesOverNullItemsAndTypesThatNobodyAskedFor) {
    members->Append(nullptr);
    Add("rack")->Assign("members", members);
 
-   const Ref<ContentsRetriever> retriever = new ContentsRetriever(_server, Compile(Below("rack")), 1);
-   EXPECT_EQ(retriever->GetNodeCount(), 0u);
-   Ref<Page> page;
-   retriever->GetContents(page);
-   EXPECT_EQ(retriever->GetNodeCount(), 2u);
    EXPECT_EQ(Retrieve(Below("rack")), "d1; rack");
 }
 

@@ -58,6 +58,17 @@ TEST_F(RulesTest, RefusePathsThatAreDeeperThanAnyValue) {
    EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {path})}, {})), "property " + path);
 }
 
+// Each would add the same value to every answer.
+TEST_F(RulesTest, RefuseASecondSpellingOfAPath) {
+   const std::pair<const char*, const char*> cases[] = {{"config.vlans[07].label", "config.vlans[7].label"},
+                                                        {R"(members["\d1"])", R"(members["d1"])"}};
+   for (const auto& [first, second] : cases) {
+      EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {second, first})}, {})), std::string("property ") + second);
+      EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {first, first})}, {})), "accepted");
+   }
+   EXPECT_EQ(GetRefusal(Spec({Report(DEVICE, {R"(members["1"])", R"(members["\\1"])"})}, {})), "accepted");
+}
+
 TEST_F(RulesTest, RefuseEdgesThatHoldNoReferences) {
    for (const char* path : {"", "name", "config", "config.ports", "console", "extra", "members.length"})
       EXPECT_EQ(GetRefusal(Spec({}, {FromRack({Follow("", DEVICE, path)})})),
@@ -168,14 +179,30 @@ TEST_F(RulesTest, ALongRingOfTraversalsIsCompiledAndFollowed) {
    EXPECT_EQ(Retrieve(MakeRing(30000)), "rack");
 }
 
-TEST_F(RulesTest, VeryManyTraversalsTimesManyObjectsAreRefused) {
-   std::vector<std::string> members;
-   for (int i = 0; i < 500; i++)
-      members.push_back(std::to_string(i));
-   Add("rack", members);
-   EXPECT_THROW(Retrieve(MakeRing(5000)), Fault::InvalidArgument::Exception);
-   EXPECT_THROW(PlainFilter(_server, Compile(MakeRing(5000))).Compute(0, 1),
-                Fault::InvalidArgument::Exception);
+// A rack of so many devices, each of which refers to ten of them.
+TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
+   const int count = 3000;
+   std::vector<std::string> all;
+   for (int i = 0; i < count; i++)
+      all.push_back(std::to_string(i));
+   for (int i = 0; i < count; i++)
+      Add(all[i], {all.begin() + i / 10 * 10, all.begin() + i / 10 * 10 + 10});
+   Add("rack", all);
+   const auto below = [&](const std::vector<std::string>& paths) { return Below("rack", paths, SKIP); };
+   const auto keyed = [](int count) {
+      std::vector<std::string> paths;
+      for (int i = 0; i < count; i++)
+         paths.push_back("config.vlans[" + std::to_string(i) + "].label");
+      return paths;
+   };
+
+   EXPECT_NE(Retrieve(MakeRing(20)), "");
+   EXPECT_NE(Retrieve(below(keyed(50))), "");
+   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(64), below(keyed(2000)),
+                                       below({"config.ports[\"" + std::string(300000, 'x') + "\"].speed"})}) {
+      EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);
+      EXPECT_THROW(PlainFilter(_server, Compile(spec)).Compute(0, 1), Fault::InvalidArgument::Exception);
+   }
 }
 
 }  // namespace

@@ -15,11 +15,11 @@ namespace {
 using PropertyProviderGraph::ContentsRetriever;
 using PropertyProviderGraph::Rules;
 
-// Memory is weighed in nodes of a graph. Rules and the retriever itself count too, or a crowd of retrievals
-// with two objects each, or with huge specs, would weigh nothing.
-const std::size_t MOST_WEIGHT = 1000000;
-const std::size_t RETRIEVER_WEIGHT = 16;
-const std::size_t SPEC_BYTES_PER_NODE = 100;
+// In bytes, like all weights.
+const std::size_t MOST_WEIGHT = 100000000;
+// Rules and the retriever itself count too, or a crowd of retrievals with two objects each, or with huge
+// specs, would weigh nothing.
+const std::size_t RETRIEVER_WEIGHT = 1600;
 
 Lumarin::Ref<Rules> Compile(AdapterServer* server, DataArray<FilterSpec>* specSet) {
    if (specSet == nullptr)
@@ -90,9 +90,9 @@ void Retrievals::Begin(AdapterServer* givenServer, DataArray<FilterSpec>* specSe
    const int pageSize = GetPageSize(options);
    const Lumarin::Ref<AdapterServer> server = GetServer(givenServer);
    const Lumarin::Ref<Rules> rules = Compile(server, specSet);
-   GetNextRetrieveResult({new ContentsRetriever(server, rules, pageSize),
-                          RETRIEVER_WEIGHT + EstimateAnySize(specSet, false) / SPEC_BYTES_PER_NODE},
-                         out);
+   GetNextRetrieveResult(
+      {new ContentsRetriever(server, rules, pageSize), RETRIEVER_WEIGHT + EstimateAnySize(specSet, false)},
+      out);
 }
 
 void Retrievals::Continue(const std::string& token, Lumarin::Ref<RetrieveResult>& out) {
@@ -127,7 +127,7 @@ void Retrievals::GetNextRetrieveResult(const Retrieval& retrieval, Lumarin::Ref<
 
 // The newest stays whatever it weighs: else nobody could read a larger inventory at all.
 std::string Retrievals::StoreContentsRetriever(const Retrieval& retrieval) {
-   const std::size_t weight = retrieval.ownWeight + retrieval.retriever->GetNodeCount();
+   const std::size_t weight = retrieval.ownWeight + retrieval.retriever->GetWeight();
    KeptList dropped;
    Shelf& shelf = GetShelf();
    const std::lock_guard<std::mutex> lock(shelf.lock);

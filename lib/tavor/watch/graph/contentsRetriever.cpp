@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include <tavor/size.h>
 #include "entries.h"
 
 using Lumarin::Ref;
@@ -9,25 +10,25 @@ using Lumarin::Ref;
 namespace Tavor {
 namespace PropertyProviderGraph {
 
+// Who is not in view, or not yet, is read for its edges alone.
 void ContentsRetriever::RetrievedObject::Update(bool inView, UpdateReceiver* receiver) {
-   _inView = inView;
-   if (!receiver)
+   const PropertySet& properties = inView ? _nodeType.GetPropertySet() : _nodeType.GetEdgeSet();
+   if (!inView && properties.empty())
       return;
+   Ref<ObjectContent> content;
    try {
       Ref<PropertyProvider> provider;
       _retriever._adapterServer->GetPropertyProvider(_object, provider);
       if (provider)
-         provider->_RetrieveContents(_nodeType.GetPropertySet(), _content);
+         provider->_RetrieveContents(properties, content);
    } catch (const Lumarin::Exception&) {
-      _content = nullptr;
+      return;
    }
-   if (_content)
-      FollowEdges(_content->GetPropSet(), _nodeType, false, *receiver);
-}
-
-void ContentsRetriever::RetrievedObject::LockUpdateStatus() {
-   Ref<ObjectContent> content = std::move(_content);
-   if (!content || !_inView)
+   if (!content)
+      return;
+   if (receiver)
+      FollowEdges(content->GetPropSet(), _nodeType, false, *receiver);
+   if (!inView)
       return;
    if (_nodeType.Has(NodeType::F_EDGE_ONLY_PATHS))
       content = new ObjectContent(content->GetObj(), PruneEdgeOnly(content->GetPropSet(), _nodeType, false),
@@ -44,17 +45,16 @@ bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
    if (!_graph)
       _graph.reset(new Graph(_rules, *this));
    _page = new DataArray<ObjectContent>;
-   for (; !_overflowedContents.empty() && _page->GetLength() != _maxObjects; _overflowedContents.pop_front())
-      _page->Append(_overflowedContents.front());
-   // One content beyond the page shows that it is not the last.
-   while (_overflowedContents.empty() && _graph->DoNextUpdate()) {
+   if (_next)
+      _page->Append(std::exchange(_next, nullptr));
+   while (!_next && _graph->DoNextUpdate()) {
    }
    page = std::move(_page);
-   return _overflowedContents.empty();
+   return !_next;
 }
 
-std::size_t ContentsRetriever::GetNodeCount() const {
-   return _graph ? _graph->GetNodeCount() : 0;
+std::size_t ContentsRetriever::GetWeight() const {
+   return (_graph ? _graph->GetWeight() : 0) + EstimateAnySize(_next, false);
 }
 
 NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool) {
@@ -63,7 +63,7 @@ NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nod
 
 void ContentsRetriever::AppendContent(ObjectContent* content) {
    if (_page->GetLength() == _maxObjects)
-      _overflowedContents.push_back(content);
+      _next = content;
    else
       _page->Append(content);
 }

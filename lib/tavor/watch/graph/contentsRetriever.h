@@ -32,8 +32,8 @@ public:
    // Makes the next page; true when it is the last. Every other page is full, so only the last may be empty.
    bool GetContents(Lumarin::Ref<DataArray<ObjectContent>>& page);
 
-   // How many nodes its graph holds: the measure of the memory that it takes between two pages.
-   std::size_t GetNodeCount() const;
+   // The memory that it takes between two pages, by estimate and without its rules.
+   std::size_t GetWeight() const;
 
 private:
    class RetrievedObject final : public NodeHelper {
@@ -42,8 +42,8 @@ private:
          : _retriever(retriever), _object(object), _nodeType(nodeType) {}
 
       void Update(bool inView, UpdateReceiver* receiver) override;
-      void LockUpdateStatus() override;
-      // In a single pass no edge is ever lost.
+      // In a single pass no edge is ever lost. So who comes into view stays, and is told at once.
+      void LockUpdateStatus() override {}
       void ForgetEdges() override {}
       void Release() override {}
 
@@ -51,8 +51,6 @@ private:
       ContentsRetriever& _retriever;
       MoRef* const _object;  // held by its node
       const NodeType& _nodeType;
-      bool _inView = false;
-      Lumarin::Ref<ObjectContent> _content;  // read, and not yet handed over
    };
 
    NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) override;
@@ -62,9 +60,10 @@ private:
    const Lumarin::Ref<Rules> _rules;
    const int _maxObjects;  // -1 for no limit
    std::deque<RetrievedObject> _objects;
-   std::unique_ptr<Graph> _graph;                                // from the first page on
-   Lumarin::Ref<DataArray<ObjectContent>> _page;                 // while it is filled
-   std::deque<Lumarin::Ref<ObjectContent>> _overflowedContents;  // the next page begins with them
+   std::unique_ptr<Graph> _graph;                 // from the first page on
+   Lumarin::Ref<DataArray<ObjectContent>> _page;  // while it is filled
+   // The first of the next page, which shows that there is one. No step of the graph gives more.
+   Lumarin::Ref<ObjectContent> _next;
 };
 
 }  // namespace PropertyProviderGraph

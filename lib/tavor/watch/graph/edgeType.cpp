@@ -74,7 +74,7 @@ void EdgeType::AddActivator(EdgeType* activator) {
 
 void EdgeType::AddActivatingMoRefIfApplicable(MoRef* root) {
    if (root->GetMoType()->IsA(_nodeType.GetType()))
-      _activatingRoots.insert(root->GetId());
+      _activatingRoots.insert(root);
 }
 
 void EdgeType::Complete(List& edgeTypes) {

@@ -7,7 +7,6 @@
 
 #include <memory>
 #include <set>
-#include <string>
 #include <vector>
 
 #include <tavor/moRef.h>
@@ -31,13 +30,14 @@ public:
    // Its activation cannot come back to it.
    bool IsAcyclic() const { return _acyclic; }
    bool IsActivatedBy(const EdgeType* other) const;
-   bool IsActivatedByRoot(const MoRef* root) const { return _activatingRoots.count(root->GetId()) != 0; }
+   bool IsActivatedByRoot(const MoRef* root) const { return _activatingRoots.count(root) != 0; }
    // Itself included, if it activates itself.
    std::vector<const EdgeType*> GetActivators() const;
 
    // While the rules are built:
    void AddActivator(EdgeType* activator);
-   // Nothing for a root of another type than the one that the traversal starts from.
+   // Nothing for a root of another type than the one that the traversal starts from. Each root is always
+   // given by the same reference.
    void AddActivatingMoRefIfApplicable(MoRef* root);
    // The last step. Of edge types that behave alike one is left, and each knows whether it is acyclic. The
    // time follows their number and that of their activations.
@@ -57,7 +57,7 @@ private:
    const bool _skip;
    bool _acyclic = true;
    bool _selfActivating = false;
-   std::set<std::string> _activatingRoots;  // by id
+   std::set<const MoRef*> _activatingRoots;  // held by the rules
    // Inverse to each other, and without this one itself. The activatees end up in the order of their
    // addresses.
    std::vector<EdgeType*> _activators;

@@ -13,12 +13,15 @@ namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
 
-// So many edge sets, edges or edge types weigh about as much as a node with its helper.
-const std::size_t PARTS_PER_NODE = 8;
-// A type with more edge types than this is lavish.
-const std::size_t MAX_PLAIN_EDGE_TYPES = 64;
-const std::size_t MAX_LAVISH_PARTS = 2000000;
+// What a filter may ask of all its objects together beyond what any real one asks. An object that can't be
+// read answers each path with some 400 bytes.
+const std::ptrdiff_t MOST_EXCESS = 150000;
 const int PREFETCHED_REFERENCES = 16;
+
+// With its helper, and its places in the tables.
+std::ptrdiff_t GetNodeWeight(const NodeType& nodeType) {
+   return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
+}
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
    return !edgeType->IsSkipped() && node.type.Has(NodeType::F_REPORTED_TYPE);
@@ -51,12 +54,11 @@ public:
    Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
 
    void PropertyChanged(const PropertyPath& path, Any* value) override {
-      const PropertyPath arrayPath = EndsInStringKey(path) ? path.Parent() : PropertyPath();
-      for (EdgeSet& set : _node.GetEdgeSets())
-         if (set.GetEdgeType()->GetPath() == path)
-            _graph.SetEdges(set, value);
-         else if (set.GetEdgeType()->GetPath() == arrayPath)
-            _graph.SetEdge(set, path, value);
+      for (unsigned place : _node.type.GetEdgeTypesAt(path))
+         _graph.SetEdges(_node.edgeSets[place], value);
+      if (EndsInStringKey(path))
+         for (unsigned place : _node.type.GetEdgeTypesAt(path.Parent()))
+            _graph.SetEdge(_node.edgeSets[place], path, value);
    }
 
    void ManagedObjectDeleted() override { _graph.ClearEdges(_node); }
@@ -70,20 +72,16 @@ Graph::Graph(Rules* rules, NodeHelperFactory& factory) : _rules(rules), _factory
    _rules->VisitRoots([this](MoRef* root, bool isReported) { ActivateRoot(root, isReported); });
 }
 
-std::size_t Graph::GetNodeCount() const {
-   return std::max(_nodes.GetSize(), (_partCount + _rules->GetEdgeTypeCount()) / PARTS_PER_NODE);
-}
-
-// Before they are made; negative for those that go.
-void Graph::CountParts(const NodeType& nodeType, std::ptrdiff_t count) {
-   _partCount += count;
-   if (nodeType.GetEdgeTypes().size() > MAX_PLAIN_EDGE_TYPES &&
-       (_lavishPartCount += count) > MAX_LAVISH_PARTS)
-      ThrowInvalidArgument("too many TraversalSpecs for so many objects");
+// Before it is made; negative for what goes.
+void Graph::Count(std::ptrdiff_t weight, std::ptrdiff_t excess) {
+   _weight += weight;
+   _excess += excess;
+   if (_excess > MOST_EXCESS)
+      ThrowInvalidArgument("too many paths and TraversalSpecs for so many objects");
 }
 
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
-   CountParts(nodeType, nodeType.GetEdgeTypes().size());
+   Count(GetNodeWeight(nodeType), nodeType.GetExcess());
    NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
    Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
@@ -216,7 +214,7 @@ Node* Graph::GetOrCreateTarget(MoRef* object) {
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
-   CountParts(set.node->type, 1);
+   Count(sizeof(Edge), set.node->type.Has(NodeType::F_CROWDED_PATHS));
    void* memory = _edgeMemory.malloc();
    if (!memory)
       throw std::bad_alloc();
@@ -229,7 +227,7 @@ void Graph::RemoveEdge(Edge* edge) {
    Node& target = edge->to;
    if (edge->from.activation > 0)
       _activationDecreases.Push({&target, edge->from.GetEdgeType()});
-   CountParts(edge->from.node->type, -1);
+   Count(-std::ptrdiff_t(sizeof(Edge)), -edge->from.node->type.Has(NodeType::F_CROWDED_PATHS));
    edge->Unlink();
    _edgeMemory.free(edge);
    if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
@@ -316,7 +314,7 @@ void Graph::RemoveUnreferencedNodes() {
       if (node.firstIncoming || node.HasAny(Node::F_ROOT))
          continue;
       node.helper.Release();
-      CountParts(node.type, -node.GetEdgeSets().size());
+      Count(-GetNodeWeight(node.type), -std::ptrdiff_t(node.type.GetExcess()));
       _nodes.Erase(node);
    }
 }

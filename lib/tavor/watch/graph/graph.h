@@ -10,9 +10,9 @@
 // at most one object. A *pass* is the steps until there is nothing left to do. Within a pass activation only
 // grows; what is lost is taken away at its end, so that an object which merely moves is never seen to leave.
 //
-// Each object has an edge set for each traversal that starts at its type, and both numbers are the client's
-// to choose. Where a type has more traversals than any real filter, their product has a limit: beyond it the
-// InvalidArgument fault is thrown.
+// What a filter costs is the product of its objects with their paths and traversals, and both numbers are the
+// client's to choose. What real filters ask is never too much. The rest, over all objects, has a limit:
+// beyond it the InvalidArgument fault is thrown.
 //
 // It takes no lock: one thread uses it at a time. After an exception it can only be destroyed.
 
@@ -89,9 +89,8 @@ public:
    // Nothing for an object that has no node, is not active or was read in this pass.
    void ScheduleUpdate(const MoRef* object);
 
-   // A measure of its memory. Where a spec gives nodes a great many edge sets or edges, they count as
-   // several.
-   std::size_t GetNodeCount() const;
+   // The memory that it takes with its helpers, by estimate.
+   std::size_t GetWeight() const { return _weight; }
 
 private:
    class Receiver;
@@ -106,7 +105,7 @@ private:
       const EdgeType* edgeType;
    };
 
-   void CountParts(const NodeType& nodeType, std::ptrdiff_t count);
+   void Count(std::ptrdiff_t weight, std::ptrdiff_t excess);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ActivateRoot(MoRef* object, bool isReported);
    void ScheduleUpdate(Node& node);
@@ -137,8 +136,8 @@ private:
    IdSet<Node> _nodes;
    // One by one from the heap, a million edges would lie scattered, and scatter all that comes after them.
    boost::pool<> _edgeMemory{sizeof(Edge), 2, 1024};
-   std::size_t _partCount = 0;        // edge sets and edges
-   std::size_t _lavishPartCount = 0;  // those of nodes whose type has very many edge types
+   std::ptrdiff_t _weight = 0;
+   std::ptrdiff_t _excess = 0;  // what its objects are asked beyond what any real filter asks
 
    Fifo<ActivationIncrease> _activationIncreases;
    Fifo<Node*> _updateQueue;

@@ -11,6 +11,11 @@ namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
 
+// Far more than real filters ask of one type.
+const std::size_t MOST_REAL_PARTS = 512;
+const std::size_t MOST_REAL_EDGE_TYPES_AT_A_PATH = 20;
+const std::size_t USUAL_PATH_LENGTH = 64;
+
 // Through a type that contains itself, a path can be as long as a request, and each look at those above it
 // costs its length. No value that a client can read is that deep; a level may be a field and a key.
 bool IsTooDeep(const PropertyPath& path) {
@@ -18,6 +23,20 @@ bool IsTooDeep(const PropertyPath& path) {
    for (unsigned pos = 0; pos != PropertyPath::NO_POS; pos = path.NextPos(pos))
       depth++;
    return depth > 2 * MAX_VALUE_DEPTH;
+}
+
+// The same for all spellings of a path: a key may stand there as `[7]` or `[07]`, `["a"]` or `["\a"]`.
+std::string GetMeaning(const PropertyPath& path) {
+   struct Writer : PropertyPathVisitor {
+      void PropName(const std::string& name) override { text += '.' + name; }
+      void StringKey(const std::string& key) override {
+         text += '"' + std::to_string(key.size()) + '"' + key;
+      }
+      void IntKey(int key) override { text += '[' + std::to_string(key); }
+      std::string text;
+   } writer;
+   WalkPropertyPath(path, &writer);
+   return writer.text;
 }
 
 bool HoldsReferences(Type* type) {
@@ -39,6 +58,12 @@ bool EndsInStringKey(const PropertyPath& path) {
 NodeType::Activations NodeType::GetActivationsBy(const EdgeType* edgeType) const {
    return std::equal_range(_activations.begin(), _activations.end(), Activation(edgeType, 0),
                            HasLowerActivator);
+}
+
+const std::vector<unsigned>& NodeType::GetEdgeTypesAt(const PropertyPath& path) const {
+   static const std::vector<unsigned> none;
+   const auto found = _edgeTypesByPath.find(path);
+   return found == _edgeTypesByPath.end() ? none : found->second;
 }
 
 int NodeType::GetPathFlags(const PropertyPath& path) const {
@@ -69,6 +94,9 @@ void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
    Type* type = GetTypeAtPropertyPath(_type->GetProperty(path.GetIdentifier(0)), path, _version, isLink);
    if (!type || (isEdge && (isLink || !HoldsReferences(type))))
       RefusePath(path);
+   if (path.find('[') != std::string::npos &&
+       _spellings.try_emplace(GetMeaning(path), path).first->second != path)
+      RefusePath(path);
    _pathFlags[path] |= isEdge ? F_PATH_EDGE : F_PATH_REPORTED;
 }
 
@@ -92,9 +120,14 @@ void NodeType::Resolve(const NodeType* parent) {
    if (parent && parent->Has(F_RELEVANT))
       Inherit(*parent);
    Summarize();
-   for (unsigned place = 0; place < _edgeTypes.size(); place++)
+   for (unsigned place = 0; place < _edgeTypes.size(); place++) {
+      std::vector<unsigned>& atPath = _edgeTypesByPath[_edgeTypes[place]->GetPath()];
+      atPath.push_back(place);
+      if (atPath.size() > MOST_REAL_EDGE_TYPES_AT_A_PATH)
+         _flags |= F_CROWDED_PATHS;
       for (const EdgeType* activator : _edgeTypes[place]->GetActivators())
          _activations.emplace_back(activator, place);
+   }
    std::stable_sort(_activations.begin(), _activations.end(), HasLowerActivator);
    _flags |= F_RESOLVED;
 }
@@ -119,15 +152,20 @@ void NodeType::Inherit(const NodeType& parent) {
 }
 
 void NodeType::Summarize() {
+   std::size_t parts = _edgeTypes.size();
    for (const auto& [path, flags] : _pathFlags) {
+      parts += 1 + path.size() / USUAL_PATH_LENGTH;
       _propertySet.insert(path);
       if (flags & F_PATH_REPORTED)
          _flags |= F_REPORTED_PATHS;
-      if (flags & F_PATH_EDGE)
+      if (flags & F_PATH_EDGE) {
          _flags |= F_EDGE_PATHS;
+         _edgeSet.insert(path);
+      }
       if (flags == F_PATH_EDGE)
          _flags |= F_EDGE_ONLY_PATHS;
    }
+   _excess = std::max(parts, MOST_REAL_PARTS) - MOST_REAL_PARTS;
    for (const PropertyPath& path : _propertySet)
       for (const auto& [first, end] : FindBelow(_propertySet, path))
          if (first != end)

@@ -6,6 +6,7 @@
 // Once it is resolved it never changes, so journals may keep a pointer to its property set.
 
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -31,7 +32,8 @@ public:
       F_ALL_PROPERTIES = 0x20,
       F_RESOLVED = 0x40,
       F_RELEVANT = 0x80,  // reported or with edges; objects of other types enter a graph only as roots
-      F_OWN_PROPERTY_SPEC = 0x100
+      F_OWN_PROPERTY_SPEC = 0x100,
+      F_CROWDED_PATHS = 0x200  // more edge types follow one path than in any real filter
    };
 
    // An edge type that reaches an object, and the place of one that it activates there, among `GetEdgeTypes`.
@@ -44,9 +46,14 @@ public:
    bool Has(Flag flag) const { return (_flags & flag) != 0; }
    // Reported paths and edges alike.
    const PropertySet& GetPropertySet() const { return _propertySet; }
+   const PropertySet& GetEdgeSet() const { return _edgeSet; }
    // Its own, then those that it inherits.
    const std::vector<const EdgeType*>& GetEdgeTypes() const { return _edgeTypes; }
    Activations GetActivationsBy(const EdgeType* edgeType) const;
+   // The places of those that follow this path.
+   const std::vector<unsigned>& GetEdgeTypesAt(const PropertyPath& path) const;
+   // By how much the paths and edge types outnumber those of any real filter; a long path counts as several.
+   std::size_t GetExcess() const { return _excess; }
 
    bool IsReported(const PropertyPath& path) const;
    // With `keyedElement`, one item of an array of references counts like the array.
@@ -55,8 +62,8 @@ public:
 
    // While the rules are built:
    void AddPropertySpec() { _flags |= F_REPORTED_TYPE | F_OWN_PROPERTY_SPEC; }
-   // Throws the InvalidProperty fault for a path that doesn't fit the type or the version, and for an edge
-   // that holds no references.
+   // Throws the InvalidProperty fault for a path that doesn't fit the type or the version, for one that was
+   // added in another spelling, and for an edge that holds no references.
    void AddPropertyPath(const PropertyPath& path, bool isEdge);
    void SetIsAll();
    void AddEdgeType(const EdgeType* edgeType) { _edgeTypes.push_back(edgeType); }
@@ -76,8 +83,12 @@ private:
    Version* const _version;  // held by the rules
    unsigned _flags = 0;
    boost::unordered_flat_map<PropertyPath, int, std::hash<std::string>> _pathFlags;
+   boost::unordered_flat_map<std::string, PropertyPath> _spellings;  // of paths with keys, by their meaning
    PropertySet _propertySet;
+   PropertySet _edgeSet;
+   std::size_t _excess = 0;
    std::vector<const EdgeType*> _edgeTypes;
+   boost::unordered_flat_map<std::string_view, std::vector<unsigned>> _edgeTypesByPath;
    std::vector<Activation> _activations;  // sorted
 };
 

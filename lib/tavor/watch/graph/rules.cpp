@@ -83,19 +83,21 @@ void Rules::AddObjectSpecs(const DataArray<ObjectSpec>& specs) {
    std::vector<EdgeType*> topmost;
    for (int i = 0; i < specs.GetLength(); i++) {
       const ObjectSpec& spec = Require(specs.GetAt(i), "objectSet");
-      AddRoot(spec);
+      MoRef* root = AddRoot(spec);
       if (i == 0 || !AreEqualAnys(spec.GetSelectSet(), specs.GetAt(i - 1)->GetSelectSet()))
          topmost = CreateEdgeTypes(spec.GetSelectSet());
       for (EdgeType* edgeType : topmost)
-         edgeType->AddActivatingMoRefIfApplicable(spec.GetObj());
+         edgeType->AddActivatingMoRefIfApplicable(root);
    }
 }
 
-void Rules::AddRoot(const ObjectSpec& spec) {
+// Gives the reference that stands for the root, of which clients may send several.
+MoRef* Rules::AddRoot(const ObjectSpec& spec) {
    const std::string& id = Require(spec.GetObj(), "obj").GetId();
    Root& root = _roots.try_emplace(id, Root{spec.GetObj(), false}).first->second;
    if (!NoteSkip(spec.GetSkip()))
       root.isReported = true;
+   return root.object;
 }
 
 // Gives those that the root activates, which has a null parent here. Names count within one object spec, and

@@ -65,7 +65,7 @@ private:
    bool NoteSkip(const Lumarin::Optional<bool>& skip);
    void AddPropertySpec(const PropertySpec& spec);
    void AddObjectSpecs(const DataArray<ObjectSpec>& specs);
-   void AddRoot(const ObjectSpec& spec);
+   MoRef* AddRoot(const ObjectSpec& spec);
    std::vector<EdgeType*> CreateEdgeTypes(DataArray<SelectionSpec>* selectSet);
    EdgeType* CreateEdgeType(const TraversalSpec& spec);
 

@@ -155,15 +155,15 @@ long long WatchedObject::GetClientVersion() const {
 }
 
 // Parts of a property say nothing to who has missed the whole.
-WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since) {
+WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since,
+                                         const PropertySet& properties) {
    Answer answer = {since, nullptr, nullptr};
-   if (_nodeType->GetPropertySet().empty())
+   if (properties.empty())
       return answer;
    const auto ask = [&](bool partial) {
       answer = {since, nullptr, nullptr};
-      answer.version =
-         provider._GetChanges(since, _nodeType->GetPropertySet(), _nodeType->Has(NodeType::F_NESTED_PATHS),
-                              partial, answer.changes, answer.missing);
+      answer.version = provider._GetChanges(since, properties, _nodeType->Has(NodeType::F_NESTED_PATHS),
+                                            partial, answer.changes, answer.missing);
       LUMARIN_ASSERT(answer.version >= 0, "providerVers >= 0",
                      "lib/tavor/propertyProviderGraph/UpdateChecker");
    };
@@ -189,11 +189,13 @@ std::optional<WatchedObject::Reading> WatchedObject::Read(bool needsValues, bool
       const Ref<PropertyProvider> provider = FindOrAwaitProvider();
       if (!provider)
          return {};
-      const long long since = needsValues ? GetClientVersion() : _edgeVersion;
+      if (!needsValues)
+         return Reading{false, Ask(*provider, _edgeVersion, _nodeType->GetEdgeSet()), {}};
+      const long long since = GetClientVersion();
       std::optional<Answer> forEdges;
       if (needsEdges && since != _edgeVersion)
-         forEdges = Ask(*provider, _edgeVersion);
-      return Reading{since == 0, Ask(*provider, since), std::move(forEdges)};
+         forEdges = Ask(*provider, _edgeVersion, _nodeType->GetPropertySet());
+      return Reading{since == 0, Ask(*provider, since, _nodeType->GetPropertySet()), std::move(forEdges)};
    } catch (const Lumarin::Exception&) {
       return {};
    }
@@ -219,7 +221,7 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    }
 
    const Answer& answer = reading->answer;
-   if (answer.changes || answer.missing)
+   if (needsValues && (answer.changes || answer.missing))
       _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
    _isWhole = reading->isWhole;
    // Also if nothing has changed for this client: the history may have later states, from answers to others.

@@ -67,7 +67,7 @@ private:
    bool IsPartial() const;
    const VersionHistory::VersionPair* GetBaseVersionPair() const;
    long long GetClientVersion() const;
-   Answer Ask(PropertyProvider& provider, long long since);
+   Answer Ask(PropertyProvider& provider, long long since, const PropertySet& properties);
    std::optional<Reading> Read(bool needsValues, bool needsEdges);
 
    void Record(VersionHistory::Status status, long long providerVersion);
