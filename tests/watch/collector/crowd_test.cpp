@@ -3,6 +3,7 @@
 // CROWD_CHANGES=100000 makes the long run, with 100 sessions and 200 devices.
 
 #include <cstdlib>
+#include <filesystem>
 #include <random>
 
 #include "fixture.h"
@@ -16,19 +17,6 @@ const int CHANGES = LONG_RUN ? std::atoi(LONG_RUN) : 2000;
 const int SESSIONS = LONG_RUN ? 100 : 8;
 const int DEVICES = LONG_RUN ? 200 : 20;
 const int THREADS = 4;
-
-// Never finds an id between an object and the one that replaces it: a filter would give that id up.
-class SteadyServer : public ForwardingServer {
-public:
-   explicit SteadyServer(TestNetwork& network) : ForwardingServer(network.GetServer()), _network(network) {}
-   void GetPropertyProvider(MoRef* object, Ref<Tavor::PropertyProvider>& out) override {
-      const std::lock_guard<std::recursive_mutex> lock(_network.registration);
-      ForwardingServer::GetPropertyProvider(object, out);
-   }
-
-private:
-   TestNetwork& _network;
-};
 
 // A rack of devices. Each change gives `name` and `members2` of one the same number, a higher one than ever.
 // Those whose ids begin with "r" are also replaced.
@@ -98,9 +86,8 @@ private:
 // A client with two filters that always has one request under way.
 class Watcher {
 public:
-   Watcher(Tavor::AdapterServer* server, MoRef* collector, Rack& rack, std::mt19937& random)
+   Watcher(Tavor::AdapterServer* server, Rack& rack, std::mt19937& random)
       : _client(server), _rack(rack), _random(random) {
-      _client.collector = collector;
       for (int place : {0, 1})
          CreateFilter(place);
       Ask();
@@ -194,11 +181,55 @@ private:
    ReplyRef _reply;
 };
 
-typedef CollectorTest CrowdTest;
+class CrowdTest : public CollectorTest {
+protected:
+   // Clients that wait for changes of "d1", without a limit.
+   void LetWait(int count) {
+      for (int i = 0; i < count; i++) {
+         CollectorClient& client = *_clients.emplace_back(std::make_unique<CollectorClient>(_server));
+         client.CreateFilter(Names({"d1"}));
+         client.Check("")->GetResult();
+         _waits.push_back(client.Wait("1"));
+      }
+      for (const std::unique_ptr<CollectorClient>& client : _clients)
+         client->AwaitRest();
+   }
+   void ExpectAllAreTold(const std::string& news) {
+      for (const ReplyRef& wait : _waits)
+         EXPECT_EQ(Told(wait), news);
+      _clients.clear();
+   }
+
+private:
+   std::vector<std::unique_ptr<CollectorClient>> _clients;
+   std::vector<ReplyRef> _waits;
+};
+
+TEST_F(CrowdTest, EverybodyIsWoken) {
+   LetWait(30);
+   Rename("d1", "x");
+   ExpectAllAreTold("2: modify d1 name=x");
+}
+
+// The writer has the lock again before anybody can look.
+TEST_F(CrowdTest, WhoWaitsForABusyObjectLeavesThreadsToOthers) {
+   const auto countThreads = [] {
+      const std::filesystem::directory_iterator threads("/proc/self/task");
+      return std::distance(begin(threads), end(threads));
+   };
+   LetWait(300);
+   const auto before = countThreads();
+   {
+      Rename("d1", "x");
+      const Lumarin::System::ScopedWriteLock lock(_network.Find("d1"));
+      std::this_thread::sleep_for(std::chrono::milliseconds(300));
+      EXPECT_LT(countThreads(), before + 100);
+   }
+   ExpectAllAreTold("2: modify d1 name=x");
+}
 
 TEST_F(CrowdTest, AtRestEveryPictureIsRight) {
    Tavor::SetPropertyCollectorMaxWaitUnits(1000);
-   const ServedCollector served(new SteadyServer(_network), "steady");
    Rack rack(_network);
    std::atomic<int> steps{0}, writers{THREADS};
 
@@ -213,7 +244,7 @@ TEST_F(CrowdTest, AtRestEveryPictureIsRight) {
    };
    const auto watch = [&](unsigned seed) {
       std::mt19937 random(seed);
-      const auto make = [&] { return std::make_unique<Watcher>(_server, served.GetRef(), rack, random); };
+      const auto make = [&] { return std::make_unique<Watcher>(_server, rack, random); };
       std::vector<std::unique_ptr<Watcher>> watchers(SESSIONS / THREADS);
       std::generate(watchers.begin(), watchers.end(), make);
       while (writers > 0) {

@@ -68,6 +68,21 @@ TEST_F(LifeTest, BadSpecsMakeNoFilter) {
    EXPECT_EQ(Told(_client->Wait("")), "1: (no lost)");
 }
 
+TEST_F(LifeTest, AFilterThatAsksTooMuchOfItsObjectsIsNamedAtEachCheck) {
+   std::vector<std::string> paths;
+   for (int i = 0; i < 60000; i++)
+      paths.push_back("config.vlans[" + std::to_string(i) + "]");
+   const Ref<FilterSpec> spec = Names({"d1", "d2", "d3"});
+   spec->GetPropSet()->Append(Report(DEVICE, paths));
+   const Ref<MoRef> filter = _client->CreateFilter(spec)->GetResult<MoRef>();
+   const std::string complaint =
+      "SystemError Filter " + filter->GetId() + ": too many paths and TraversalSpecs for so many objects";
+   EXPECT_EQ(Told(_client->Check("")), complaint);
+   EXPECT_EQ(Told(_client->Wait("")), complaint);
+   _client->Call(filter, "destroy");
+   EXPECT_EQ(Told(_client->Check("")), "nothing");
+}
+
 TEST_F(LifeTest, TheSettingsOfFiltersAreReadAtEachCall) {
    const LogLines log;
    GetSettings()->SetInt(Tavor::PropertyCollectorSettings::MAX_FILTER_COUNT, 1);
@@ -112,6 +127,9 @@ TEST_F(LifeTest, AFurtherCollectorHasItsOwnFiltersAndTakesThemWithIt) {
    _client->AwaitRest();
    EXPECT_EQ(Told(_client->Call(_client->collector, "destroy")), "nothing");
    EXPECT_EQ(Told(wait), "RequestCanceled");
+   Ref<Lumarin::Object> kept;
+   _client->session->LookupObject(_client->collector->GetId(), kept);
+   EXPECT_EQ(kept, nullptr);
    EXPECT_TRUE(_client->Check("1")->IsFault<ManagedObjectNotFound>());
    EXPECT_TRUE(_client->Call(filter, "spec")->IsFault<ManagedObjectNotFound>());
    _client->collector = CollectorClient::WellKnown();

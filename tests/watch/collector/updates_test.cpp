@@ -171,7 +171,7 @@ TEST_F(UpdatesTest, AfterAFailedComputationTheClientBeginsAnewAndLosesNothing) {
    for (const char* id : {"d1", "d2", "d3"})
       Rename(id, "x");
    fragile->fails = true;
-   EXPECT_EQ(Told(_client->Check("1")), "SystemError out of order");
+   EXPECT_EQ(Told(_client->Check("1")), "SystemError unknown internal error");
    EXPECT_THAT(log.Get(),
                Contains("4 op: Unexpected exception thrown while processing updates: out of order"));
    EXPECT_EQ(Told(_client->Check("1")), "InvalidCollectorVersion");
@@ -182,9 +182,22 @@ TEST_F(UpdatesTest, AfterAFailedComputationTheClientBeginsAnewAndLosesNothing) {
    // The same while a sequence is ended.
    ASSERT_THAT(Told(_client->WaitEx("", {}, 1)), testing::StartsWith("0_1: enter d1"));
    fragile->fails = true;
-   EXPECT_EQ(Told(_client->Check("4")), "SystemError out of order");
+   EXPECT_EQ(Told(_client->Check("4")), "SystemError unknown internal error");
    EXPECT_EQ(Told(_client->Check("4")), "InvalidCollectorVersion");
    EXPECT_EQ(Told(_client->Check("")), "6: enter d1 name=x, enter d2 name=x, enter d3 name=y");
+}
+
+TEST_F(UpdatesTest, AWaitHearsOfTheFailedComputationOfAnotherRequest) {
+   const Ref<FragileServer> fragile(new FragileServer(_server));
+   const ServedCollector served(fragile, "fragile");
+   _client->collector = served.GetRef();
+   Watch({"d3"});
+   ASSERT_EQ(Told(_client->Check("")), "1: enter d3 name=c");
+   const ReplyRef wait = _client->Wait("1");
+   ASSERT_TRUE(IsPending(wait));
+   fragile->fails = true;
+   EXPECT_EQ(Told(_client->Check("")), "SystemError unknown internal error");
+   EXPECT_EQ(Told(wait), "InvalidCollectorVersion");
 }
 
 TEST_F(UpdatesTest, WhatComesWhileACycleComputesIsAppliedInItsOrder) {

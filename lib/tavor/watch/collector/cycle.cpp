@@ -2,7 +2,9 @@
 // sessionCollector.h.
 
 #include <algorithm>
+#include <deque>
 #include <memory>
+#include <mutex>
 
 #include <tavor/impersonate.h>
 
@@ -17,6 +19,62 @@ namespace {
 using Lumarin::System::ScopedLock;
 
 const std::size_t CROWD = 8;
+
+// Runs the cycles of all collectors on the pool, only so many at once and well below its size. Each may have
+// to wait for an object's lock: a crowd that watches one busy object must not take the threads of all others.
+class CycleRow {
+public:
+   typedef Lumarin::Functor<void> Cycle;
+
+   void Add(const Cycle& cycle) {
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         _waiting.push_back(cycle);
+      }
+      StartNext();
+   }
+
+private:
+   static const int MOST_RUNNING = 64;
+
+   void StartNext() {
+      Cycle cycle;
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         if (_running == MOST_RUNNING || _waiting.empty())
+            return;
+         _running++;
+         cycle = std::move(_waiting.front());
+         _waiting.pop_front();
+      }
+      const std::shared_ptr<void> place(nullptr, [this](void*) { Leave(); });  // also if the cycle never runs
+      Lumarin::System::GetThreadPool()->QueueWork([cycle, place] { cycle(); });
+   }
+
+   void Leave() {
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         _running--;
+      }
+      StartNext();
+   }
+
+   std::mutex _lock;
+   std::deque<Cycle> _waiting;  // guarded by _lock, like the next
+   int _running = 0;
+};
+
+CycleRow& GetCycleRow() {
+   static CycleRow* const row = new CycleRow();  // cycles may still run while the process exits
+   return *row;
+}
+
+// With the exception still being handled.
+void ReportFailure(GUReq* request, const std::string& reason) {
+   LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error,
+               "Unexpected exception thrown while processing updates: %1", GetExceptionText());
+   request->Fail(new Fault::SystemError(reason));
+}
 
 }  // namespace
 
@@ -160,15 +218,12 @@ void PropertyCollectorImpl::ComputeGUReq(GUReq* request, const FilterSet& trigge
       const ScopedTimerLogger timer(_meters[Meters::COMPUTE_GU_REQ], "ComputeGUReq");
       _computer.ComputeGUReq(request, _filters, triggered);
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "ComputeGUReq: %1", request);
-   } catch (const Core::InvalidCollectorVersion::Exception& e) {
+   } catch (const MethodFault::Exception& e) {
       request->Fail(e.GetFault());
-   } catch (const Fault::SecurityError::Exception& e) {
-      request->Fail(e.GetFault());
+   } catch (const Lumarin::Exception& e) {
+      ReportFailure(request, e.GetMessage());
    } catch (...) {
-      const std::string reason = GetExceptionText();
-      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error,
-                  "Unexpected exception thrown while processing updates: %1", reason);
-      request->Fail(new Fault::SystemError(reason));
+      ReportFailure(request, "unknown internal error");  // what it says is for the log alone
    }
    request->_firstTime = false;
 }
@@ -196,8 +251,7 @@ int PropertyCollectorImpl::Finish(const Aftermath& aftermath) {
    if (aftermath.cycleAskedBy != nullptr) {
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "%1: Session %2", aftermath.cycleAskedBy,
                   _sessionId);
-      Lumarin::System::GetThreadPool()->QueueWork(
-         Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs));
+      GetCycleRow().Add(Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs));
    }
    for (const QueuedOp& op : aftermath.ends)
       End(op);

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "sessionCollector.h"
+#include "tavor/values/throwFault.h"
 
 namespace Tavor {
 namespace PropertyCollectorInt {
@@ -143,6 +144,11 @@ bool FilterImpl::GetUpdates(long long baseVersion, long long newVersion, int max
          _updateChecker->ComputeFilterUpdate(baseVersion, newVersion, maxUpdates, update);
       _objectCount.store(_updateChecker->GetObjectCount(), std::memory_order_relaxed);
       return hasChanged;
+   } catch (const Fault::InvalidArgument::Exception& e) {
+      BeginAnew(newVersion);
+      ThrowSystemError(
+         "Filter " + _GetRef()->GetId() + ": " +
+         Lumarin::NarrowToType<Fault::InvalidArgument>(e.GetFault())->GetInvalidProperty().Get());
    } catch (...) {
       BeginAnew(newVersion);
       throw;
@@ -175,11 +181,13 @@ void FilterImpl::HandOverChanges() {
       _updateChecker->ProviderChanged(object, true);
 }
 
-// No answer has carried `version` yet, and the first that does has the next checker's part in it.
+// No answer has carried `version` yet, and the first that does has the next checker's part in it. Nobody
+// tells the filter of changes until then, so those who wait have to look at it once more.
 void FilterImpl::BeginAnew(long long version) {
    _updateChecker = nullptr;
    _oldestVersion = version;
    _objectCount = 0;
+   NoteObjects(_changedObjects, ObjectSet());
 }
 
 }  // namespace PropertyCollectorInt

@@ -180,6 +180,8 @@ void PropertyCollectorImpl::Destroy() {
    }
    _retrievals.Close();
    Finish(aftermath);
+   if (Activation* caller = GetCurrentActivation(); caller != nullptr && caller->_session != nullptr)
+      caller->_session->RemoveObject(_GetRef()->GetId());
 }
 
 void PropertyCollectorImpl::SessionClosed() {

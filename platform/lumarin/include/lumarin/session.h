@@ -106,6 +106,8 @@ public:
    // Throws AlreadyExistsException when the key is taken, and InvalidStateException once the session is
    // closing.
    virtual void SetObject(const std::string& key, SessionObject* object) = 0;
+   // Lets go of what is kept under the key, if anything is. Its end is not told.
+   virtual void RemoveObject(const std::string& key) = 0;
 
    virtual void UpdateLastActive() = 0;
 
@@ -129,6 +131,7 @@ public:
    void SetAuthData(SessionAuthData* data) override;
    void LookupObject(const std::string& key, Ref<Object>& out) override;
    void SetObject(const std::string& key, SessionObject* object) override;
+   void RemoveObject(const std::string& key) override;
    void UpdateLastActive() override;
    void CloseSession() override;
 

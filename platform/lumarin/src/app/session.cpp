@@ -198,6 +198,16 @@ void SessionMixin::SetObject(const std::string& key, SessionObject* object) {
       throw AlreadyExistsException(key);
 }
 
+void SessionMixin::RemoveObject(const std::string& key) {
+   Ref<SessionObject> removed;  // after the lock
+   std::lock_guard<std::mutex> lock(_mutex);
+   const auto found = _objects.find(key);
+   if (found == _objects.end())
+      return;
+   removed = found->second;
+   _objects.erase(found);
+}
+
 void SessionMixin::UpdateLastActive() {
    _lastActive.store(System::GetMonotonicTime(), std::memory_order_relaxed);
 }
