@@ -1,6 +1,7 @@
 #include <lumarin/http_client.h>
 
 #include <sys/resource.h>
+#include <sys/wait.h>
 
 #include <gmock/gmock.h>
 #include <lumarin/thread.h>
@@ -375,6 +376,67 @@ TEST(HttpClient, TheNextRequestHasTheCookie) {
    EXPECT_EQ(cookies->GetCookies(), "");
    Ask(MakeAgent(server.GetPort(), nullptr, cookies));
    EXPECT_THAT(Ask(reader), HasSubstr("\r\nCookie: a=1; b=2\r\n"));
+}
+
+TEST(HttpClient, ASlowAnswerToARequestWithoutCookieReplacesNoSession) {
+   Event asked, loggedIn;
+   ScriptedServer server(ScriptedServer::Answering([&](const std::string& request) {
+      if (request[0] == 'P')
+         return MakeResponse("", "200 OK", "Set-Cookie: session=ada\r\n");
+      asked.Report();
+      loggedIn.Wait();
+      return MakeResponse("", "200 OK", "Set-Cookie: session=nobody\r\nSet-Cookie: rack=2\r\n");
+   }));
+   Ref<CookieStore> cookies;
+   CreateCookieStore(cookies);
+   const Ref<UserAgent> agent = MakeAgent(server.GetPort(), nullptr, cookies);
+   const Ref<PendingRequestItem> slow = Send(agent);
+   ASSERT_TRUE(asked.Wait());
+   Ask(agent, MakeRequest("log in"));
+   loggedIn.Report();
+   Await(agent, slow);
+   EXPECT_EQ(cookies->GetCookies(), "session=ada; rack=2");
+   Ask(agent);
+   EXPECT_EQ(cookies->GetCookies(), "session=nobody; rack=2") << "the server has ended the other one";
+}
+
+TEST(HttpClient, AForkedChildMakesNoRequestsAndLeavesItsParentsAlone) {
+   Event asked, released;
+   ScriptedServer server(ScriptedServer::Answering([&](const std::string&) {
+      asked.Report();
+      released.Wait();
+      return MakeResponse("hello");
+   }));
+   const Ref<UserAgent> agent = MakeAgent(server.GetPort());
+   const Ref<PendingRequestItem> item = Send(agent);
+   ASSERT_TRUE(asked.Wait());
+   const pid_t child = fork();
+   if (child == 0) {
+      alarm(20);
+      bool isRefused = false;
+      try {
+         Send(agent);
+      } catch (const InvalidStateException&) {
+         isRefused = true;
+      }
+      Await(agent, item, 0);  // ends it, as destructors do when the child exits
+      _exit(isRefused ? 0 : 1);
+   }
+   int status = 0;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+   released.Report();
+   EXPECT_EQ(Await(agent, item, 10000000), "200 OK: hello");
+}
+
+TEST(CookieStore, KeepsTheLatestWithinItsLimit) {
+   Ref<CookieStore> cookies;
+   CreateCookieStore(cookies);
+   for (int i = 0; i < 1000; ++i)
+      cookies->SetCookie("port" + std::to_string(i) + "=" + std::string(100, 'x'));
+   cookies->SetCookie("session=" + std::string(1000000, 'x'));
+   EXPECT_THAT(cookies->GetCookies(), testing::EndsWith("; port999=" + std::string(100, 'x')));
+   EXPECT_LT(cookies->GetCookies().size(), 20000u);
 }
 
 TEST(CookieStore, KeepsReplacesAndRemoves) {

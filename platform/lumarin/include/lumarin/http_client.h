@@ -31,7 +31,9 @@
 // checks the server's certificate.
 //
 // One thread at a time uses a request or a response. All else works on any thread and at any time, also
-// before main and in exit handlers. Durations are microseconds; -1 means no limit.
+// before main and in exit handlers. But a child that was forked from a process with connections makes no
+// requests: SendRequest throws InvalidStateException there, and the parent's connections are left alone.
+// Durations are microseconds; -1 means no limit.
 
 namespace LUMARIN_PUBLIC Lumarin {
 namespace Http {
@@ -56,6 +58,9 @@ public:
    virtual std::string GetCookies() = 0;  // "a=1; b=2", may be ""
    // Takes the value of a Set-Cookie header. "Max-Age=0" or a date in the past removes the cookie.
    virtual void SetCookie(const std::string& setCookieValue) = 0;
+   // The same from the answer to a request that carried no cookies; it replaces none. Such requests may run
+   // side by side, and a late answer must not take the session away in which a quick one has logged in.
+   virtual void AddCookie(const std::string& setCookieValue) { SetCookie(setCookieValue); }
 };
 
 // Sends the cookies of a store, which may be null, and never changes them.
@@ -79,6 +84,9 @@ public:
    // Promises that WaitForResponse follows SendRequest. No other thread looks for the response then, which
    // spares up to half of the processor time.
    virtual void PromiseToWait() {}
+
+   // Promises that the completion waits for nothing. It then needs no thread that others may have taken.
+   virtual void PromiseShortCompletion() {}
 };
 
 // Reads the body, which has come whole: it never waits, and it holds no connection.
@@ -136,6 +144,7 @@ void CreateHttpRequest(int method, const std::string& path, Ref<ClientRequest>& 
 // turn. Throws InvalidArgumentException for what can't be a host or a port.
 void CreateTcpConnectionSpec(const std::string& host, int port, Ref<ConnectionSpec>& out);
 
+// Keeps 16 KB of cookies, the latest.
 void CreateCookieStore(Ref<CookieStore>& out);
 
 // With `maxConnections` open (0: no limit), requests wait their turn. At most `maxIdle` connections are kept

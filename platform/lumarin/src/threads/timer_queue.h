@@ -20,7 +20,7 @@ class Timer final : public System::ScheduledItemMixin,
                     public boost::intrusive::set_base_hook<>,
                     public WorkItem {
 public:
-   explicit Timer(const Functor<void, System::ScheduledItem*>& done) : _done(done) {}
+   explicit Timer(const Functor<void, System::ScheduledItem*>& done) : WorkItem(true), _done(done) {}
 
    // From now on the callback can run. Once only.
    void Arm(long long delay);

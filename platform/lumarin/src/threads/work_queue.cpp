@@ -25,6 +25,13 @@ public:
    void Stop(long long timeout);
 
 private:
+   // Items in the order in which they came.
+   struct Line {
+      WorkItem* first = nullptr;
+      WorkItem* last = nullptr;
+      int length = 0;
+   };
+
    // What an idle thread waits on. It is kept for the next thread, so that signalling it needs no lock.
    struct Bell {
       std::condition_variable wake;
@@ -34,15 +41,14 @@ private:
 
    static void* RunServer(void* queue);
    void Serve();
+   int CountReady() const;
    WorkItem* TakeFirst();
    void SendForServer(std::unique_lock<std::mutex> lock);
    void StartServer();
    bool WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock);
 
    std::mutex _lock;  // guards all that follows
-   WorkItem* _first = nullptr;
-   WorkItem* _last = nullptr;
-   int _queued = 0;
+   Line _short, _others;
    int _threads = 0;
    int _arriving = 0;  // called or started, and have not looked at the queue yet
    int _running = 0;
@@ -54,7 +60,8 @@ private:
 
 namespace {
 
-const int MOST_THREADS = 1000;
+const int MOST_RUNNING = 1000;  // then only short items begin
+const int MOST_THREADS = MOST_RUNNING + 4;
 const int MOST_ARRIVING = 4;
 const long long IDLE_TIME = 30 * 1000000;
 const long long EXIT_TIME = 1000000;
@@ -95,23 +102,33 @@ bool IsPoolWanted() {
 
 void WorkQueue::Add(WorkItem* item) {
    std::unique_lock<std::mutex> lock(_lock);
-   (_first ? _last->_next : _first) = item;
-   _last = item;
-   ++_queued;
+   Line& line = item->_isShort ? _short : _others;
+   (line.first ? line.last->_next : line.first) = item;
+   line.last = item;
+   ++line.length;
    SendForServer(std::move(lock));
 }
 
+// The items that a thread could take now.
+int WorkQueue::CountReady() const {
+   return _short.length + (_running < MOST_RUNNING ? _others.length : 0);
+}
+
 WorkItem* WorkQueue::TakeFirst() {
-   if (!_first || _isStopped)
+   if (CountReady() == 0 || _isStopped)
       return nullptr;
-   if (--_queued == 0 && IsPoolWanted())
+   Line& line = _short.first ? _short : _others;
+   --line.length;
+   if (_others.length == 0 && IsPoolWanted())
       isPoolWanted = false;
-   return std::exchange(_first, _first->_next);
+   return std::exchange(line.first, line.first->_next);
 }
 
 // Whoever leaves items in the queue calls this. Releases the lock.
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
-   if (_arriving >= std::min(_queued, MOST_ARRIVING) || _isStopped)
+   if (_running >= MOST_RUNNING && _others.length > 0)
+      isPoolWanted = true;
+   if (_arriving >= std::min(CountReady(), MOST_ARRIVING) || _isStopped)
       return;
    if (Bell* bell = Pop(_idle)) {
       ++_arriving;
@@ -146,7 +163,7 @@ void WorkQueue::StartServer() {
       --_threads;
       if (_idle)
          SendForServer(std::move(lock));
-      else if (_queued > 0)
+      else if (_others.length > 0)
          isPoolWanted = true;
    }
 }

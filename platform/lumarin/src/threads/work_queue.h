@@ -9,10 +9,14 @@ public:
    virtual void Run() = 0;
 
 protected:
+   // A short item waits for nothing. It goes first, and needs no thread that others may have taken: those may
+   // be waiting for what it does.
+   explicit WorkItem(bool isShort = false) : _isShort(isShort) {}
    ~WorkItem() {}
 
 private:
    friend class WorkQueue;
+   const bool _isShort;
    WorkItem* _next = nullptr;
 };
 

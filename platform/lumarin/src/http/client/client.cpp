@@ -57,8 +57,9 @@ public:
          _headers.push_back({name, value});
    }
 
-   void PromiseToWait() override { _willBeAwaited = true; }
-   bool WillBeAwaited() const { return _willBeAwaited; }
+   void PromiseToWait() override { _traits.willBeAwaited = true; }
+   void PromiseShortCompletion() override { _traits.hasShortCompletion = true; }
+   const ClientExchange::Traits& GetTraits() const { return _traits; }
 
    // As it goes over the wire.
    std::string GetText(const std::string& host, const std::string& cookies) {
@@ -98,7 +99,7 @@ private:
    const std::string _path;
    std::vector<Header> _headers;
    std::string _body;
-   bool _willBeAwaited = false;
+   ClientExchange::Traits _traits;
 };
 
 // The object as the layer's own class. Throws for null, and for an implementation of somebody else's.
@@ -117,11 +118,15 @@ public:
    ~UserAgentImpl() override { _route->pool->Reset(_route, true); }
 
    void SendRequest(ClientRequest* request, const RequestDone& done, Ref<PendingRequestItem>& item) override {
+      if (IsWatchOfParent())
+         throw InvalidStateException();
       const std::string cookies = _cookies ? _cookies->GetCookies() : "";
       CheckHeader("Cookie", cookies);
       ClientRequestImpl* const own = GetOwn<ClientRequestImpl>(request, "request");
-      const Ref<ClientExchange> exchange(new ClientExchange(
-         _route, own->GetText(_route->spec->GetName(), cookies), own->WillBeAwaited(), _cookies, done));
+      ClientExchange::Traits traits = own->GetTraits();
+      traits.carriesCookies = !cookies.empty();
+      const Ref<ClientExchange> exchange(
+         new ClientExchange(_route, own->GetText(_route->spec->GetName(), cookies), traits, _cookies, done));
       item = exchange;
       _route->pool->Enter(exchange);
    }

@@ -17,6 +17,7 @@ namespace {
 
 // Moments are microseconds since 1970.
 const long long NEVER = std::numeric_limits<long long>::max();
+const std::size_t MOST_BYTES = 16 * 1024;  // of all names and values: they go out with each request
 const long long LONGEST_AGE = 100LL * 365 * 24 * 3600;
 
 const char* const MONTHS[] = {"jan", "feb", "mar", "apr", "may", "jun",
@@ -100,21 +101,31 @@ public:
       return text;
    }
 
-   void SetCookie(const std::string& setCookieValue) override {
+   void SetCookie(const std::string& setCookieValue) override { Take(setCookieValue, true); }
+   void AddCookie(const std::string& setCookieValue) override { Take(setCookieValue, false); }
+
+private:
+   void Take(const std::string& setCookieValue, bool mayReplace) {
       const Cookie cookie = ParseCookie(setCookieValue);
-      if (cookie.name.empty())
+      if (cookie.name.empty() || GetSize(cookie) > MOST_BYTES)
          return;
       const std::lock_guard<std::mutex> lock(_lock);
       const auto known = std::find_if(_cookies.begin(), _cookies.end(),
                                       [&](const Cookie& other) { return other.name == cookie.name; });
       if (known == _cookies.end())
          _cookies.push_back(cookie);
-      else
+      else if (mayReplace || IsOver(*known))
          *known = cookie;
       _cookies.erase(std::remove_if(_cookies.begin(), _cookies.end(), IsOver), _cookies.end());
+
+      std::size_t size = 0;
+      for (const Cookie& kept : _cookies)
+         size += GetSize(kept);
+      for (; size > MOST_BYTES; _cookies.erase(_cookies.begin()))
+         size -= GetSize(_cookies.front());
    }
 
-private:
+   static std::size_t GetSize(const Cookie& cookie) { return cookie.name.size() + cookie.value.size(); }
    static bool IsOver(const Cookie& cookie) {
       return cookie.end != NEVER && cookie.end <= System::GetRealTime();
    }

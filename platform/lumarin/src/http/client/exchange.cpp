@@ -6,7 +6,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 
-#include "threads/pool_work.h"
+#include "base/foreign_call.h"
 
 namespace Lumarin {
 namespace Http {
@@ -16,6 +16,20 @@ const int READ_SIZE = 16 * 1024;
 const int MOST_READS_IN_A_ROW = 16;  // then other connections have their turn
 
 std::atomic<unsigned long long> lastNumber{0};
+
+// Made while there is some. Exit handlers may still need it.
+const std::shared_ptr<Exception>& outOfMemory =
+   *new std::shared_ptr<Exception>(new InternalErrorException("Out of memory"));
+
+// A copy that outlives the handler; without memory for it, the exception that says so.
+std::shared_ptr<Exception> Keep(const std::exception& error) {
+   try {
+      const auto* const own = dynamic_cast<const Exception*>(&error);
+      return std::shared_ptr<Exception>(own ? own->Clone() : new InternalErrorException(error.what()));
+   } catch (const std::bad_alloc&) {
+      return outOfMemory;
+   }
+}
 
 // 0 when it is connected, EINPROGRESS while it tries, else why it failed. May be asked again and again.
 int Connect(int socket, const SocketAddress& address) {
@@ -53,12 +67,13 @@ private:
    std::size_t _position = 0;
 };
 
-ClientExchange::ClientExchange(Route* route, std::string text, bool willBeAwaited, CookieStore* cookies,
+ClientExchange::ClientExchange(Route* route, std::string text, const Traits& traits, CookieStore* cookies,
                                const RequestDone& done)
-   : _route(route),
+   : WorkItem(traits.hasShortCompletion),
+     _route(route),
      _number(++lastNumber),
      _title(text, 0, text.find(" HTTP/")),
-     _willBeAwaited(willBeAwaited),
+     _traits(traits),
      _text(std::move(text)),
      _parser(std::in_place),
      _cookies(cookies),
@@ -76,20 +91,20 @@ bool ClientExchange::Advance(Lock lock, const F& step) {
       return false;
    try {
       step();
-   } catch (const Exception& error) {
-      _error.reset(error.Clone());
    } catch (const std::exception& error) {
-      _error.reset(new InternalErrorException(error.what()));
+      _error = Keep(error);
    }
    if (!_error && !_response)
       return true;
    End();
    const bool isAwaited = _isAwaited;
    lock.unlock();
-   if (isAwaited)
+   if (isAwaited) {
       _ended.notify_all();
-   else
-      QueuePoolWork([self = Ref<ClientExchange>(this)] { self->Report(); });
+   } else {
+      IncRef();  // for the thread pool
+      QueueWorkItem(this);
+   }
    _route->pool->ServeWaiting();
    return true;
 }
@@ -182,7 +197,8 @@ void ClientExchange::Send() {
    _phase = Phase::Receiving;
    std::string().swap(_text);
    // A thread that waits already sleeps until the end; one that is still to come will read.
-   _connection->SetInterest(_willBeAwaited && !_isAwaited ? SocketInterest::End : SocketInterest::Input);
+   _connection->SetInterest(_traits.willBeAwaited && !_isAwaited ? SocketInterest::End
+                                                                 : SocketInterest::Input);
 }
 
 void ClientExchange::Receive() {
@@ -262,6 +278,12 @@ void ClientExchange::ReadHere(const Deadline& deadline, Lock& lock) {
    _hasReader = false;
 }
 
+void ClientExchange::Run() {
+   const Ref<ClientExchange> self(this);
+   DecRef();  // the pool's
+   Report();
+}
+
 // Whoever comes first does it. Nobody returns before the cookies are stored: their next request needs them.
 void ClientExchange::Report() {
    Lock lock(_reportLock);
@@ -269,7 +291,12 @@ void ClientExchange::Report() {
    const RequestDone done = std::move(_done);
    if (cookies && _response)
       for (const std::string& cookie : _response->received.cookies)
-         CallForeign("Unhandled exception in a cookie store: %1", [&] { cookies->SetCookie(cookie); });
+         CallForeign("Unhandled exception in a cookie store: %1", [&] {
+            if (_traits.carriesCookies)
+               cookies->SetCookie(cookie);
+            else
+               cookies->AddCookie(cookie);
+         });
    lock.unlock();
    if (done.IsSet())
       CallForeign("Unhandled exception in the completion of a request: %1",

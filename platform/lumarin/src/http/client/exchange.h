@@ -7,6 +7,7 @@
 
 #include "parser.h"
 #include "pool.h"
+#include "threads/work_queue.h"
 
 namespace Lumarin {
 namespace Http {
@@ -19,13 +20,24 @@ namespace Http {
 //
 // - Every step runs in Advance, under the lock, and none blocks. The first outcome ends the exchange.
 // - Connection and place go back before anybody hears of the outcome, so the next request finds them.
+// - Once it is under way, whatever runs out of memory ends the exchange: that alone takes none.
 // - Others' code (the cookie store, `done`, and their destructors) runs only in Report: on a thread that
 // waits,
 //   else on the pool.
-class ClientExchange : public virtual PendingRequestItem, public virtual ConnectionUser, public ObjectImpl {
+class ClientExchange : public virtual PendingRequestItem,
+                       public virtual ConnectionUser,
+                       public ObjectImpl,
+                       public WorkItem {
 public:
+   // What the caller says of the request.
+   struct Traits {
+      bool willBeAwaited = false;
+      bool hasShortCompletion = false;
+      bool carriesCookies = false;
+   };
+
    // The text begins with the request line. `cookies` and `done` may be empty.
-   ClientExchange(Route* route, std::string text, bool willBeAwaited, CookieStore* cookies,
+   ClientExchange(Route* route, std::string text, const Traits& traits, CookieStore* cookies,
                   const RequestDone& done);
    ~ClientExchange() override;
 
@@ -51,6 +63,7 @@ private:
 
    void OnAddresses(const TcpConnectionSpec::Addresses& addresses, const std::string& failure);
    void ReadHere(const Deadline& deadline, Lock& lock);
+   void Run() override;
    void Report();
 
    // The steps, with the lock held.
@@ -65,7 +78,7 @@ private:
    const Ref<Route> _route;
    const unsigned long long _number;
    const std::string _title;  // method and path
-   const bool _willBeAwaited;
+   const Traits _traits;
 
    std::mutex _lock;  // guards all that follows; the outcome never changes once it has ended
    Phase _phase = Phase::Queued;
@@ -78,7 +91,7 @@ private:
    bool _isAwaited = false;                // by a thread that stays until the end
    bool _hasReader = false;                // such a thread reads the connection
    std::condition_variable _ended;
-   std::unique_ptr<Exception> _error;
+   std::shared_ptr<Exception> _error;
    Ref<Response> _response;
 
    std::mutex _reportLock;  // guards the two that Report takes away

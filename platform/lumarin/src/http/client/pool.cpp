@@ -4,6 +4,11 @@
 
 namespace Lumarin {
 namespace Http {
+namespace {
+
+const int MOST_LOOKS = 64;  // at idle connections, under the lock
+
+}  // namespace
 
 ClientConnection::ClientConnection(FileDescriptor socket, Route* route, ConnectionUser* user)
    : _socket(std::move(socket)), _route(route), _resets(route->_resets), _user(user) {}
@@ -31,6 +36,8 @@ bool ClientConnection::IsQuiet() const {
 }
 
 void ClientConnection::Close() {
+   if (IsWatchOfParent())
+      return;
    const Ref<ClientConnection> self(this);
    SetUser(nullptr);
    UnwatchSocket(GetSocket());
@@ -67,10 +74,19 @@ void ConnectionPool::StopWaiting(ConnectionUser* user) {
    _waiting.erase(user->GetNumber());
 }
 
-// The connection that was used last goes first, so that those beyond the need expire.
+// The one that this thread has left, if it is among the latest: both ends still have it at hand. Else the
+// latest, so that those beyond the need expire.
+ClientConnection& ConnectionPool::ChooseIdleNoLock(Route& route) {
+   int looks = 0;
+   for (auto idle = route._idle.rbegin(); idle != route._idle.rend() && looks < MOST_LOOKS; ++idle, ++looks)
+      if (idle->_lastThread == pthread_self())
+         return *idle;
+   return route._idle.back();
+}
+
 bool ConnectionPool::TakePlaceNoLock(Route* route, Ref<ClientConnection>& kept) {
    if (!route->_idle.empty()) {
-      kept = &route->_idle.back();
+      kept = &ChooseIdleNoLock(*route);
       UnlistNoLock(*kept);
    } else if (_maxConnections > 0 && _places + static_cast<int>(_idle.size()) >= _maxConnections) {
       if (_idle.empty())
@@ -87,6 +103,7 @@ void ConnectionPool::Leave(ClientConnection* reusable) {
    if (reusable) {
       Route* const route = reusable->_route;
       reusable->_idleEnd = Deadline::ForTimeout(_idleLimit);
+      reusable->_lastThread = pthread_self();
       _idle.push_back(*reusable);
       route->_idle.push_back(*reusable);
       if (route->_isAbandoned || reusable->_resets != route->_resets)
@@ -149,9 +166,13 @@ void ConnectionPool::CloseNoLock(ClientConnection& idle) {
 void ConnectionPool::AdjustTimerNoLock() {
    if (_timer && _idle.empty() && _places == 0)
       std::exchange(_timer, nullptr)->Cancel();
-   else if (!_timer && !_idle.empty() && _idleLimit >= 0)
+   if (_timer || _idle.empty() || _idleLimit < 0)
+      return;
+   try {
       System::GetThreadPool()->ScheduleTimer(MakeFunctor(this, &ConnectionPool::CloseExpired),
                                              _idle.front()._idleEnd.GetRest(), _timer);
+   } catch (const std::bad_alloc&) {  // the next request that ends sets it
+   }
 }
 
 void ConnectionPool::CloseExpired(System::ScheduledItem* timer) {

@@ -57,7 +57,8 @@ public:
    // Whether the server has neither closed it nor sent anything.
    bool IsQuiet() const;
 
-   // Wakes who waits on the socket. May release the last reference.
+   // Wakes who waits on the socket. May release the last reference. Nothing in a forked child: the connection
+   // is its parent's.
    void Close();
 
    void OnSocketEvent() override;
@@ -73,6 +74,7 @@ private:
    const unsigned _resets;  // of the route, when it was opened
    SocketInterest _interest = SocketInterest::Room;
    Deadline _idleEnd = Deadline::ForTimeout(-1);
+   pthread_t _lastThread = {};  // that gave it back
    std::mutex _lock;
    Ref<ConnectionUser> _user;  // guarded by _lock
 };
@@ -102,6 +104,7 @@ public:
    void CloseIfIdleAndEnded(ClientConnection* connection);
 
 private:
+   ClientConnection& ChooseIdleNoLock(Route& route);
    bool TakePlaceNoLock(Route* route, Ref<ClientConnection>& kept);
    void UnlistNoLock(ClientConnection& idle);
    void CloseNoLock(ClientConnection& idle);

@@ -1,13 +1,16 @@
 #include "socket_watch.h"
 
+#include <atomic>
 #include <cerrno>
 #include <mutex>
 
+#include <pthread.h>
 #include <sys/epoll.h>
 
 #include <lumarin/exception.h>
 
 #include "base/file_descriptor.h"
+#include "threads/io_context.h"
 #include "threads/thread_record.h"
 
 namespace Lumarin {
@@ -29,12 +32,15 @@ unsigned GetEventMask(SocketInterest interest) {
    return EPOLLET;  // a broken connection is always reported; this way only once
 }
 
+std::atomic<bool> isWatchOfParent(false);
+
 class SocketWatch {
 public:
    SocketWatch() : _epoll(epoll_create1(EPOLL_CLOEXEC)) {
       if (!_epoll.IsOpen())
          ThrowNoRoom();
       StartLayerThread([this] { Run(); });
+      pthread_atfork(nullptr, nullptr, [] { isWatchOfParent = true; });
    }
 
    bool Control(int operation, int socket, SocketInterest interest) {
@@ -68,7 +74,7 @@ private:
          const int count = epoll_wait(_epoll.Get(), events, MOST_EVENTS, -1);
          for (int i = 0; i < count; ++i)
             if (const Ref<SocketListener> listener = Find(events[i].data.fd))
-               listener->OnSocketEvent();
+               RunLoopStep([&] { listener->OnSocketEvent(); });
       }
    }
 
@@ -101,6 +107,10 @@ void ChangeSocketInterest(int socket, SocketInterest interest) {
 void UnwatchSocket(int socket) {
    GetWatch().Control(EPOLL_CTL_DEL, socket, SocketInterest::Nothing);
    GetWatch().Remove(socket);
+}
+
+bool IsWatchOfParent() {
+   return isWatchOfParent;
 }
 
 }  // namespace Lumarin

@@ -53,7 +53,12 @@ void TcpConnectionSpec::LookUp(const LookUpDone& done) {
 
 void TcpConnectionSpec::RunLookUp() {
    std::string failure;
-   const Addresses addresses = Resolve(0, failure);
+   Addresses addresses;
+   try {
+      addresses = Resolve(0, failure);
+   } catch (const std::bad_alloc&) {
+      failure = "Out of memory";
+   }
    std::vector<LookUpDone> asking;
    {
       const std::lock_guard<std::mutex> lock(_lock);
