@@ -41,12 +41,14 @@ TEST(CommandCalls, ReachOurCgiService) {
 }
 
 TEST(CommandCalls, TellTheProgramOfTheRequest) {
+   setenv("HTTP_SOAPACTION", "urn:another", 1);  // this process may serve a request itself
    const auto program = Script(
       "printf \"$1\" \"$REQUEST_METHOD $CONTENT_TYPE $((CONTENT_LENGTH - $(wc -c))) "
       "${HTTP_SOAPACTION-none}\"",
       XML + "\r\n" + GetEchoReply("%s"));
    EXPECT_EQ(Connect(program, NEVER, 1)->Echo("Zürich"), "POST text/xml 0 none");
    EXPECT_EQ(Connect(program, NEVER, 2)->Echo("Zürich"), "POST text/xml 0 urn:rack/2.0");
+   unsetenv("HTTP_SOAPACTION");
 }
 
 TEST(CommandCalls, AcceptTheseHeaders) {

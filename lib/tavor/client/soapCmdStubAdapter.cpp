@@ -87,6 +87,7 @@ private:
 
 void CommandCall::Start(const std::string& request) {
    Lumarin::System::SysCommandSpec program = _spec;
+   program.environment.insert(program.environment.begin(), "HTTP_SOAPACTION");  // this process may have one
    program.environment.push_back("REQUEST_METHOD=POST");
    program.environment.push_back("CONTENT_TYPE=text/xml");
    program.environment.push_back("CONTENT_LENGTH=" + std::to_string(request.size()));

@@ -32,8 +32,9 @@ int ListDirectory(const std::string& path, std::vector<std::string>& names);
 struct SysCommandSpec {
    std::string command;  // the program's path; no shell reads it and no search path is used
    std::vector<std::string> arguments;
-   std::vector<std::string> environment;  // "NAME=value", added to this process's own or in place of it
-   std::string directory;                 // "" for this process's own
+   // "NAME=value", added to this process's own or in place of it; "NAME" takes it away.
+   std::vector<std::string> environment;
+   std::string directory;  // "" for this process's own
 };
 
 // A program that runs as a child, in a process group of its own. Releasing the last reference while it runs

@@ -47,7 +47,8 @@ struct Pipe {
    FileDescriptor reading, writing;
 };
 
-// This process's environment with the entries in place of variables of the same name.
+// This process's environment with the entries in place of variables of the same name. One that is only a name
+// leaves none.
 std::vector<std::string> MergeEnvironment(const std::vector<std::string>& entries) {
    std::map<std::string, std::string> merged;
    const auto add = [&merged](const std::string& entry) { merged[entry.substr(0, entry.find('='))] = entry; };
@@ -57,7 +58,8 @@ std::vector<std::string> MergeEnvironment(const std::vector<std::string>& entrie
       add(entry);
    std::vector<std::string> environment;
    for (const auto& [name, entry] : merged)
-      environment.push_back(entry);
+      if (entry != name)
+         environment.push_back(entry);
    return environment;
 }
 
