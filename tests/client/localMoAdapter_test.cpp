@@ -128,6 +128,31 @@ TEST_F(LocalCalls, RunOnTheCallersThreadWithoutItsActivationAndContext) {
    EXPECT_EQ(GetCurrentActivation(), nullptr);
 }
 
+TEST_F(LocalCalls, KeepWhatIsNotedInTheirContextToThemselves) {
+   int strangeNotes = 0;
+   _host.device->run = [&] {
+      RequestContext* context = GetCurrentActivation()->_requestContext;
+      Ref<Any> note;
+      context->LookupObject("user", note);
+      strangeNotes += note != nullptr;
+      if (note == nullptr)
+         context->SetObject("user", Box("ada"));
+   };
+   const Ref<Rack::DeviceStub> device = MakeStub(_adapter);
+   {
+      const InvokeContextOnStack scope(GetRackVersion(), "job", "7");
+      device->Run();
+   }
+   device->Run();
+   ClearTlsRequestContext();
+   Ref<RequestContext> own;
+   CreateRequestContext(nullptr, GetRackVersion(), own);
+   device->_SetRequestContext(own);
+   device->Run();
+   device->Run();
+   EXPECT_EQ(strangeNotes, 0);
+}
+
 TEST_F(LocalCalls, KeepTheThreadsContextWhenItsScopeEndsFirst) {
    Event scopeEnded;
    Ref<Any> job;

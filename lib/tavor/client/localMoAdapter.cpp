@@ -99,12 +99,13 @@ void RunOnThisThread(DirectAdapterServer* server, Activation* activation) {
    processIdentity.UnforceRoot();  // a user who is refused by now gets a fault; the destructor would stop
 }
 
-// The thread's own context changes when its scopes end, perhaps before the pool has begun the call.
-Ref<RequestContext> GetLastingContext(RequestContext* context) {
-   Ref<RequestContext> lasting(context);
-   if (context != nullptr && context == FindThreadContext())
-      context->Merge(context, lasting);
-   return lasting;
+// What a call notes in its context is for that call, as it is over SOAP. And the caller's scopes may end
+// before the pool has begun it.
+Ref<RequestContext> CopyContext(RequestContext* context) {
+   Ref<RequestContext> copy;
+   if (context != nullptr)
+      context->Merge(context, copy);
+   return copy;
 }
 
 class LocalMoAdapter : public virtual StubAdapter, public Lumarin::ObjectImpl {
@@ -178,7 +179,7 @@ private:
       lock.unlock();
       if (call.server == nullptr)
          throw Lumarin::InvalidStateException();
-      call.activation = new Activation(object, method, args, session, context, response);
+      call.activation = new Activation(object, method, args, session, CopyContext(context), response);
       CheckArguments(method, args, nullptr);
       if (Activation* caller = GetCurrentActivation())
          call.activation->_rootForced = caller->_rootForced;
@@ -189,7 +190,7 @@ private:
                         RequestContext* context, const InvokeCompletion& completion,
                         Ref<ScheduledItem>& item) {
       const Ref<DeferredActivationResponse> response(new DeferredActivationResponse(completion));
-      Call call = Prepare(object, method, args, GetLastingContext(context), response);
+      Call call = Prepare(object, method, args, context, response);
       item = response;
       return call;
    }
