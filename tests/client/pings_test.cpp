@@ -150,6 +150,62 @@ TEST_F(Pings, ThatStayUnansweredEndAllCalls) {
    EXPECT_TRUE(Logs(Logger::Error, " : service state request timed out after 0 seconds"));
 }
 
+// As proxies do when their time for idle connections is the same as ours between pings.
+TEST_F(Pings, DontEndCallsWhenIdleConnectionsAreClosedAsTheyCome) {
+   std::atomic<int> pings{0};
+   ScriptedServer server([&](Peer& peer) {
+      if (peer.ReadRequest()[0] == 'P')
+         return peer.Stall();
+      pings++;
+      peer.Send(GetState("a"));
+      peer.ReadRequest();
+   });
+   _adapter = _client.Connect(server.GetPort());
+   const Outcome call = StartEcho(_adapter);
+   EXPECT_TRUE(Eventually([&] { return pings == 10; }));
+   EXPECT_FALSE(call.HasEnded());
+   call.item->Cancel();
+}
+
+TEST_F(Pings, EndCallsThatHaveTakenAllThreads) {
+   Event ended;
+   std::atomic<int> waiting{0};
+   const int threads = 1000;
+   for (int i = 0; i < threads; i++)
+      Lumarin::System::GetThreadPool()->QueueWork([&] {
+         waiting++;
+         ended.Wait();
+         waiting--;
+      });
+   ASSERT_TRUE(Eventually([&] { return waiting == threads; }));
+   _client.pingTimeout = 50000;
+   _client.blockingTimeout = 10000000;
+   Start({GetState("a")});
+   EXPECT_THROW(MakeStub(_adapter)->Run(), Lumarin::CanceledException);
+   ended.Report();
+   EXPECT_TRUE(Eventually([&] { return waiting == 0; }));
+   EXPECT_GE(GetPings().size(), 2u);
+}
+
+// A sink with a lock of its own, or one that makes calls, would hang otherwise.
+TEST_F(Pings, AreLoggedWithoutTheAdaptersLock) {
+   std::atomic<Lumarin::System::LockableObject*> adapter{nullptr};
+   std::atomic<int> lines{0}, linesUnderLock{0};
+   Lumarin::Service::SetLogSink([&](int, const std::string&, const std::string&) {
+      lines++;
+      linesUnderLock += adapter != nullptr && adapter.load()->IsLocked();
+   });
+   Start({GetState("a"), GetState("b"), MakeResponse("", "404 Not Found")});
+   adapter = Lumarin::NarrowToType<Lumarin::System::LockableObject>(_adapter);
+   EXPECT_THROW(MakeStub(_adapter)->Run(), Lumarin::CanceledException);
+   StartEcho(_adapter);
+   _adapter->Close();
+   EXPECT_GT(lines, 5);
+   EXPECT_EQ(linesUnderLock, 0);
+   EXPECT_TRUE(Eventually([this] { return _adapter->GetRefCount() == 1; }));
+   Lumarin::Service::SetLogSink({});
+}
+
 TEST_F(Pings, AreAnsweredByOurServer) {
    Host host;
    host.device->run = [&] {

@@ -156,9 +156,14 @@ TEST(SoapRequests, LookLikeThis) {
 }
 
 TEST(SoapReplies, ThatMakeNoSenseThrow) {
+   std::string elements;
+   for (int i = 0; i < 200000; i++)
+      elements += "<a/>";
    const std::pair<std::string, std::string> cases[] = {
       {MakeResponse(GetEchoReply("a"), "503 Back Soon"), "Invalid response code: 503 Back Soon"},
       {MakeResponse("<a>\n<b></a>", "500 Error"), "at line number 2, "},
+      {MakeResponse("<a>" + elements + "</a>", "500 Error"),
+       "at line number 1, The document has too many nodes"},
       {MakeResponse("<a/>", "500 Error"), "Missing Body"},
       {MakeResponse("<a><Body/></a>", "500 Error"), "Missing Fault"}};
    for (const auto& [response, expected] : cases) {
@@ -169,6 +174,30 @@ TEST(SoapReplies, ThatMakeNoSenseThrow) {
       EXPECT_THAT(GetThrown<InvalidResponseException>([&] { StartEcho(adapter).Get(); }),
                   StartsWith(expected));
    }
+}
+
+TEST(SoapReplies, WithAFaultWithoutDetailGiveItsText) {
+   ScriptedServer server(Always(MakeResponse(
+      InEnvelope("<s:Fault><faultcode>s:Client</faultcode><faultstring>No such port</faultstring></s:Fault>"),
+      "500 Error")));
+   try {
+      MakeStub(Client().Connect(server.GetPort()))->Run();
+      ADD_FAILURE();
+   } catch (const Fault::SystemError::Exception& e) {
+      EXPECT_EQ(e.GetFault()->GetMsg(), "No such port");
+   }
+}
+
+TEST(SoapReplies, WithAPropertyOfAnotherTypeAreRefused) {
+   ScriptedServer server(
+      Always(MakeResponse(InEnvelope("<FetchResponse xmlns=\"urn:rack\"><returnval xsi:type=\"Port\">"
+                                     "<key>eth0</key></returnval></FetchResponse>"))));
+   const Ref<Rack::DeviceStub> device = MakeStub(Client().Connect(server.GetPort()));
+   Ref<Rack::Config> config;
+   EXPECT_THROW(device->GetConfig(config), Lumarin::TypeMismatchException);
+   Outcome outcome;
+   device->GetConfig(outcome.GetCompletion(), outcome.item);
+   EXPECT_THROW(outcome.Get(), Lumarin::TypeMismatchException);
 }
 
 TEST(SoapReplies, WithAFaultOfALaterVersionEndInNotFound) {
@@ -349,9 +378,10 @@ TEST(SoapStubAdapter, SurvivesAPingThatCannotStart) {
    client.logMask = Lumarin::Service::Logger::Error;
    const Ref<StubAdapter> adapter = client.Connect(Ref<WatchedAgent>(new WatchedAgent(server.GetPort())));
    EXPECT_THROW(MakeStub(adapter)->Run(), Lumarin::CanceledException);
+   EXPECT_TRUE(Eventually([&] { return log.GetLines().size() == 2; }));
    EXPECT_THAT(log.GetLines(),
-               testing::ElementsAre(EndsWith("service state request failed to start: Not Supported"),
-                                    EndsWith(" : service state request failed: Not Supported")));
+               testing::UnorderedElementsAre(EndsWith("service state request failed to start: Not Supported"),
+                                             EndsWith(" : service state request failed: Not Supported")));
 }
 
 TEST(SoapStubAdapter, TakesItsTimesFromTheCallerOrTheSettings) {

@@ -9,6 +9,7 @@
 #include "tavor/soap/binding.h"
 #include "tavor/soap/messages.h"
 #include "tavor/soap/parse/documentReader.h"
+#include "tavor/types/fitsType.h"
 #include "tavor/values/throwFault.h"
 
 namespace Tavor {
@@ -44,9 +45,13 @@ Ref<Http::ClientRequest> MakeSoapPostRequest(const std::string& path) {
    return request;
 }
 
+// Answers to pings and faults are short. This many nodes take some 20 MB.
+const int MOST_NODES = 100000;
+
 Ref<Xml::Document> ParseDocument(Lumarin::Reader* body) {
    Ref<Xml::XMLParser> parser;
    GetXmlParserPool()->GetParser(parser);
+   parser->SetMaxNodes(MOST_NODES);
    Ref<Xml::Node> node;
    parser->Parse(body, node);
    return Lumarin::NarrowToType<Xml::Document>(node);
@@ -138,6 +143,12 @@ void SoapCodec::ReadResult(Lumarin::Reader* body, ManagedMethod* method, Style s
          throw InvalidResponseException(error);
       ThrowSystemError("Invalid response");
    }
+   // A property's value comes with a type of its own, which the reader follows.
+   if (method->GetManagedProperty() != nullptr && result != nullptr) {
+      Type* const type = method->GetResult()->GetType();
+      if (!FitsType(result->_GetType(), type))
+         throw Lumarin::TypeMismatchException(type->GetName());
+   }
    if (_resultFilter == nullptr)
       return;
    if (adapter == nullptr)
@@ -150,6 +161,7 @@ Ref<Http::ClientRequest> SoapCodec::MakePingRequest() const {
    Http::CreateHttpRequest(Http::METHOD_GET,
                            _path + (Lumarin::StringUtil::EndsWith(_path, "/") ? "service" : "/service"),
                            request);
+   request->PromiseShortCompletion();
    return request;
 }
 

@@ -21,7 +21,6 @@ namespace Http = Lumarin::Http;
 
 const char* const SOURCE = "lib/tavor/soapStubAdapter";
 const char* const PING_FAILED = "service state request failed: %1";
-const long long PING_CONNECTION_IDLE_LIMIT = 900000000;
 
 // Stands for a ping that could not be sent, until its failure has come through the pool.
 class TerminatableItem : public Lumarin::System::CancellableItem, public virtual Http::PendingRequestItem {
@@ -60,9 +59,7 @@ void SoapStubAdapterImpl::AssertConsistency() const {
       LUMARIN_ASSERT(!_pingFirstInterval || _state._requests.size() <= 1, "_state._requests.size() <= 1",
                      SOURCE);
       LUMARIN_ASSERT(!hasPing, "_state._pingRequest == __null", SOURCE);
-   } else {
-      if (!hasPing)
-         Lumarin::PanicNotReached(SOURCE, __LINE__);
+   } else if (hasPing) {
       LUMARIN_ASSERT(isUnsent || _pingAgent != nullptr, "_pingAgent != __null", SOURCE);
       LUMARIN_ASSERT(!_pingFirstInterval, "!_pingFirstInterval", SOURCE);
    }
@@ -96,10 +93,11 @@ void SoapStubAdapterImpl::IntervalCb(ScheduledItem* timer) {
       StartPingRequest();
 }
 
-// Pings carry the calls' session, and can't change it.
+// Pings carry the calls' session, and can't change it. Each has a connection of its own: an idle one may be
+// closed by the server as the next ping goes out, which would look like the server's end.
 void SoapStubAdapterImpl::CreatePingAgent() {
    Ref<Http::HttpConnectionPool> pool;
-   Http::CreateHttpConnectionPool(1, PING_CONNECTION_IDLE_LIMIT, 1, pool);
+   Http::CreateHttpConnectionPool(1, 0, 0, pool);
    const Ref<Http::CookieStore> cookies(new Http::CookieStoreReadOnlyProxy(_userAgent->GetCookieStore()));
    Http::CreateHttpUserAgent(_userAgent->GetConnectionSpec(), cookies, pool, _pingAgent);
 }
@@ -113,19 +111,21 @@ void SoapStubAdapterImpl::StartPingRequest() {
       if (_pingTimeout != -1)
          GetThreadPool()->ScheduleTimer(MakeFunctor(this, &SoapStubAdapterImpl::PingTimeout), _pingTimeout,
                                         _state._pingTimeoutTimer);
+      Ref<Http::PendingRequestItem> sent;
       _pingAgent->SendRequest(_codec->MakePingRequest(),
-                              MakeFunctor(this, &SoapStubAdapterImpl::PingRequestComplete),
-                              _state._pingRequest);
+                              MakeFunctor(this, &SoapStubAdapterImpl::PingRequestComplete), sent);
+      _state._pingRequest = sent;
       LUMARIN_LOG(_logger, Logger::Trace, "service state request started");
    } catch (const std::exception& e) {
       LUMARIN_LOG(_logger, Logger::Error, "service state request failed to start: %1", e.what());
       DropTimer(_state._pingTimeoutTimer);
-      _state._pingRequest = new TerminatableItem();
-      GetThreadPool()->PostCompletion(
-         new Lumarin::Exception(e.what()), 0,
-         [self = Ref<SoapStubAdapterImpl>(this), item = _state._pingRequest](Lumarin::Exception* error, int) {
-            self->PingRequestError(error, item);
-         });
+      const Ref<Http::PendingRequestItem> unsent(new TerminatableItem());
+      Ref<ScheduledItem> failure;
+      GetThreadPool()->ScheduleTimer(
+         [self = Ref<SoapStubAdapterImpl>(this), unsent,
+          error = Lumarin::Exception(e.what())](ScheduledItem*) { self->PingRequestError(&error, unsent); },
+         0, failure);
+      _state._pingRequest = unsent;
    }
 }
 

@@ -18,6 +18,8 @@ void SoapScheduledItemImpl::SendRequest(SoapStubAdapterImpl* adapter, const Outg
       const Ref<Http::ClientRequest> request = _codec->WriteSoapRequest(call);
       adapter->GetOpenUserAgent()->SendRequest(
          request, Lumarin::MakeFunctor(this, &SoapScheduledItemImpl::RequestCompletedCb), sent);
+   } catch (const Lumarin::InvalidStateException&) {
+      throw;  // there is no adapter any more, or no thread pool: the process was forked
    } catch (const Lumarin::Exception& e) {
       return Lumarin::System::GetThreadPool()->PostCompletion(
          e.Clone(), 0, [self = Ref<SoapScheduledItemImpl>(this)](Lumarin::Exception* error, int) {

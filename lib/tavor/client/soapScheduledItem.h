@@ -13,7 +13,8 @@ public:
    SoapScheduledItemImpl(SoapStubAdapterImpl* adapter, SoapCodec* codec, ManagedMethod* method,
                          const InvokeCompletion& completion);
 
-   // Once. What goes wrong reaches the completion, on a pool thread.
+   // Once. Throws `InvalidStateException` when no call can be made. What else goes wrong reaches the
+   // completion, on a pool thread.
    void SendRequest(SoapStubAdapterImpl* adapter, const OutgoingCall& call);
 
    bool Cancel() override;

@@ -146,9 +146,14 @@ void SoapStubAdapterImpl::RequestStarted(Http::PendingRequestItem* item, Managed
       if (hasEnded)
          return;
       if (!IsClosed()) {
-         _state._requests.emplace(item, PendingRequest{item, method, moRef});
-         LUMARIN_LOG(_logger, Logger::Trace, "Request started %1", item);
-         return WatchServer();
+         try {
+            _state._requests.emplace(item, PendingRequest{item, method, moRef});
+            LUMARIN_LOG(_logger, Logger::Trace, "Request started %1", item);
+            WatchServer();
+         } catch (const std::bad_alloc&) {
+            _pingFirstInterval = false;  // the call goes on, and the next one tries again
+         }
+         return;
       }
    }
    item->Terminate(_closeReason.get());

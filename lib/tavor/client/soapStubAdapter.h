@@ -48,12 +48,12 @@ void DropTimer(Lumarin::Ref<Lumarin::System::ScheduledItem>& timer);
 // What must stay true, and what `AssertConsistency` checks of it:
 //
 // - The lock guards the table of calls and the pings. It is not held while a call is written, sent, waited
-// for,
-//   read or completed. So a call is recorded after it was sent, and may have ended by then.
+//   for, read or completed. So a call is recorded after it was sent, and may have ended by then.
 // - Once the agent has taken a request, only the agent ends the call: whoever wants it ended terminates the
 //   request.
 // - While calls are recorded and pings are on, either the interval timer runs or a ping is in flight, never
-//   both. A ping in flight has a time-out timer, if there is a time-out.
+//   both; neither only when there was no memory for it. A ping in flight has a time-out timer, if there is a
+//   time-out.
 // - Timers and pings hold the adapter. Their callbacks may come late, and act only if they are the current
 //   ones.
 class SoapStubAdapterImpl : public virtual SoapStubAdapter,
@@ -99,8 +99,8 @@ public:
 private:
    enum class Ping { initial, active, disabled };  // initial: none was answered yet
 
-   // The lock, for whoever changes the state. It holds the adapter too: a timer that is dropped under the
-   // lock may have the last other reference.
+   // The lock, for whoever changes the state. What is logged waits until it is released. It holds the adapter
+   // too: a timer that is dropped under the lock may have the last other reference.
    class StateChange {
    public:
       explicit StateChange(SoapStubAdapterImpl* adapter) : _adapter(adapter), _lock(adapter) {
@@ -109,6 +109,7 @@ private:
       ~StateChange() { _adapter->AssertConsistency(); }
 
    private:
+      const Lumarin::Service::HeldLog _heldLog;
       const Lumarin::Ref<SoapStubAdapterImpl> _adapter;
       const Lumarin::System::ScopedLock _lock;
    };

@@ -14,8 +14,11 @@ void ParseFaultNode(Lumarin::Xml::ElementNode* fault, Version* version, Lumarin:
       if (auto node = dynamic_cast<Lumarin::Xml::TextNode*>(text->GetFirstChild()))
          message = node->GetText();
    Lumarin::Xml::ElementNode* entry = Lumarin::Xml::GetFirstChildElement(fault->FindChild("detail"));
-   if (entry == nullptr || entry->GetName().size() <= SUFFIX.size())
-      ThrowSystemError("invalid response");
+   if (entry == nullptr || entry->GetName().size() <= SUFFIX.size()) {
+      const Lumarin::Ref<Fault::SystemError> unnamed(new Fault::SystemError("invalid response"));
+      unnamed->SetMsg(message);
+      throw Fault::SystemError::Exception(unnamed);
+   }
 
    const std::string name = entry->GetName();
    Type* type = version->GetWsdlType(name.substr(0, name.size() - SUFFIX.size()));

@@ -2,6 +2,8 @@
 
 #include "messages.h"
 
+#include <climits>
+
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
 #include <lumarin/soap.h>
@@ -131,7 +133,7 @@ void DeserializeSoapResponse(Lumarin::Reader* source, ManagedMethod* method, Ver
    isFault = false;
    Lumarin::Ref<Lumarin::Xml::XMLParser> parser;
    GetXmlParserPool()->GetParser(parser);
-   parser->AcceptAnySize();  // an ordinary reply about 10,000 objects has more nodes than any request
+   parser->SetMaxNodes(INT_MAX);  // an ordinary reply about 10,000 objects has more nodes than any request
    Lumarin::Ref<Lumarin::Xml::Node> node;
    parser->Parse(source, node);
    Lumarin::Xml::ElementNode* root = Lumarin::NarrowToType<Lumarin::Xml::Document>(node)->GetRootElement();

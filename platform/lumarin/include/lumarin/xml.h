@@ -92,7 +92,7 @@ class XMLHandler : public virtual Object {};
 class XMLParser : public virtual Object {
 public:
    virtual void Parse(Reader* reader, Ref<Node>& out) = 0;
-   virtual void AcceptAnySize() = 0;  // for texts of a source that is trusted
+   virtual void SetMaxNodes(int count) = 0;  // elements, texts and attributes, in place of a good million
 };
 
 // Lends parsers. A loan ends with the last reference to the parser.

@@ -261,7 +261,7 @@ public:
       std::string text = ReadAll(reader);
       WrapDocument(TreeBuilder(_maxNodes).Build(text), out);
    }
-   void AcceptAnySize() override { _maxNodes = INT_MAX; }
+   void SetMaxNodes(int count) override { _maxNodes = count; }
 
 private:
    int _maxNodes = MAX_NODES;
