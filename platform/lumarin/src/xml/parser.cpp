@@ -1,4 +1,5 @@
 #include <climits>
+#include <cstdlib>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -49,6 +50,9 @@ struct FreeParser {
 void SetUpLibrary() {
    static std::once_flag once;
    std::call_once(once, [] {
+      // At the exit libxml2 would free its locks, under threads that still read. It does so only while it
+      // frees memory by the system's own function.
+      xmlFree = [](void* memory) { std::free(memory); };
       xmlInitParser();
       xmlDictFree(xmlDictCreate());
    });
