@@ -64,8 +64,8 @@ private:
    Records _records;
 };
 
-// The properties of which response filters gave this thread other values than the object did, while it lives.
-// They are told whole, and who gets them must not take the next parts for parts of what he has.
+// While it lives, notes the properties of which response filters gave this thread other values than the
+// object has. Later parts of these are no parts of what the caller got.
 class FilteredProperties {
 public:
    FilteredProperties() : _outer(std::exchange(_current, this)) {}
