@@ -86,10 +86,10 @@ void CompareReading() {
    };
    Ref<Rack::Counters> counters;
    Compare(
-      "A cached string (goal 200)", [&] { return read("firmware"); }, "fetched",
+      "A cached string", [&] { return read("firmware"); }, "fetched",
       [&] { return MeasureRate(1, 500, [&](int) { device->GetFirmware(); }); });
    Compare(
-      "A cached object of 20 fields (goal 30)", [&] { return read("counters"); }, "fetched",
+      "A cached object of 20 fields", [&] { return read("counters"); }, "fetched",
       [&] { return MeasureRate(1, 500, [&](int) { device->GetCounters(counters); }); });
 }
 
@@ -115,12 +115,12 @@ int main() {
 
    Applier middle(MakeCache(10000)), small(MakeCache(100)), large(MakeCache(100000));
    Compare(
-      "Whole changes (goal 0.67)", [&] { return middle.MeasureSpread(10000); }, "their bare differences",
+      "Whole changes", [&] { return middle.MeasureSpread(10000); }, "their bare differences",
       MeasureBareDifferences);
    Compare(
-      "Changes among 100,000 objects (goal 0.5)", [&] { return large.MeasureSpread(100000); }, "among 100",
+      "Changes among 100,000 objects", [&] { return large.MeasureSpread(100000); }, "among 100",
       [&] { return small.MeasureSpread(100); });
    Compare(
-      "Changes in batches of 100,000 (goal about 1)", [&] { return small.MeasureBatches(100000); }, "of 100",
+      "Changes in batches of 100,000", [&] { return small.MeasureBatches(100000); }, "of 100",
       [&] { return small.MeasureBatches(100); });
 }

@@ -93,8 +93,7 @@ Round Measure(const Child& servers, int port, int clients, bool keepsCookie) {
 }
 
 // Measures both in turns, and prints the round whose ratio is the median.
-void CompareServers(const Child& servers, const Ports& ports, int clients, bool keepsCookie,
-                    const char* goal) {
+void CompareServers(const Child& servers, const Ports& ports, int clients, bool keepsCookie) {
    std::vector<std::pair<Round, Round>> rounds;
    for (int i = 0; i < ROUNDS; ++i)
       rounds.emplace_back(Measure(servers, ports.ours, clients, keepsCookie),
@@ -104,9 +103,9 @@ void CompareServers(const Child& servers, const Ports& ports, int clients, bool 
    });
    const auto& [ours, plain] = rounds[ROUNDS / 2];
    std::printf(
-      "%2d clients%s: %.2f of the plain server (goal: %s). Calls a second %.0f / %.0f; "
+      "%2d clients%s: %.2f of the plain server. Calls a second %.0f / %.0f; "
       "the server's microseconds for each %.1f / %.1f\n",
-      clients, keepsCookie ? "" : " without cookie", ours.rate / plain.rate, goal, ours.rate, plain.rate,
+      clients, keepsCookie ? "" : " without cookie", ours.rate / plain.rate, ours.rate, plain.rate,
       ours.microseconds, plain.microseconds);
 }
 
@@ -117,8 +116,8 @@ int main() {
       mmap(nullptr, sizeof(Ports), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
    Child servers([&] { return std::make_shared<Servers>(ports); });
    servers.Run();
-   CompareServers(servers, ports, 1, true, "0.85");
-   CompareServers(servers, ports, 16, true, "0.80");
-   CompareServers(servers, ports, 64, true, "0.80");
-   CompareServers(servers, ports, 16, false, "none");
+   CompareServers(servers, ports, 1, true);
+   CompareServers(servers, ports, 16, true);
+   CompareServers(servers, ports, 64, true);
+   CompareServers(servers, ports, 16, false);
 }

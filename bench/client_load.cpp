@@ -12,17 +12,12 @@
 #include "heapCount.h"
 
 using Lumarin::Ref;
-using Lumarin::System::GetMonotonicTime;
 
 namespace {
 
 int CountThreads() {
    std::vector<std::string> threads;
    return Lumarin::System::File::ListDirectory("/proc/self/task", threads);
-}
-
-double GetSecondsSince(long long start) {
-   return (GetMonotonicTime() - start) / 1e6;
 }
 
 // The server, which is this thread, answers when all calls have come.
@@ -51,7 +46,7 @@ void MeasureCallsInFlight(int count) {
       peer.Send(MakeResponse(GetEchoReply("eth0")));
    ended.Wait(count);
    std::printf(
-      "%d calls in flight: %d threads, %d before them (goal: no more for 4000 than for 10); %d ended once, "
+      "%d calls in flight: %d threads, %d before them; %d ended once, "
       "with their result\n",
       count, threads, threadsBefore, static_cast<int>(std::count(ends.begin(), ends.end(), 1)));
 }
@@ -74,8 +69,7 @@ void MeasureIdleClients() {
       peer.Send(reply);
       outcome.Get();
    }
-   std::printf("An idle client with its connection: %lld bytes of heap (goal: at most 4096)\n",
-               heap.GetBytes() / count);
+   std::printf("An idle client with its connection: %lld bytes of heap\n", heap.GetBytes() / count);
    for (int i = 0; i < count; i++) {
       adapters[i]->Close();
       close(sockets[i]);
@@ -83,20 +77,20 @@ void MeasureIdleClients() {
 }
 
 // 200 blocking calls to a server that says nothing.
-void MeasureGivingUp(const char* what, const Client& client, const char* goal) {
+void MeasureGivingUp(const char* what, const Client& client) {
    const int count = 200;
    ScriptedServer server([](Peer& peer) { peer.Stall(); });
    const Ref<Rack::DeviceStub> device = MakeStub(client.Connect(server.GetPort()));
    std::vector<double> seconds(count);
    MeasureRate(count, count, [&](int thread) {
-      const long long start = GetMonotonicTime();
+      const Stopwatch stopwatch;
       GetThrown<Lumarin::Exception>([&] { device->Run(); });
-      seconds[thread] = GetSecondsSince(start);
+      seconds[thread] = stopwatch.Get();
    });
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
    const auto [least, most] = std::minmax_element(seconds.begin(), seconds.end());
-   std::printf("%s: calls end after %.3f to %.3f s (goal: %s); %d connections are left\n", what, *least,
-               *most, goal, server.GetOpen());
+   std::printf("%s: calls end after %.3f to %.3f s; %d connections are left\n", what, *least, *most,
+               server.GetOpen());
 }
 
 }  // namespace
@@ -110,9 +104,9 @@ int main() {
 
    Client client;
    client.blockingTimeout = 1000000;
-   MeasureGivingUp("A time-out of 1 s", client, "1 to 1.2");
+   MeasureGivingUp("A time-out of 1 s", client);
    client.blockingTimeout = NEVER;
    client.pingInterval = 500000;
    client.pingTimeout = 1000000;
-   MeasureGivingUp("Pings every 0.5 s with a time-out of 1 s", client, "at most 1.5");
+   MeasureGivingUp("Pings every 0.5 s with a time-out of 1 s", client);
 }

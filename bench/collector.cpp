@@ -12,6 +12,7 @@
 
 #include <tavor/soapAdapter.h>
 
+#include "compare.h"
 #include "heapCount.h"
 #include "httpPeers.h"
 #include "support/collectorClient.h"
@@ -28,16 +29,12 @@ typedef std::vector<double> Times;  // in microseconds
 const char DEVICE[] = "network.Device";
 const int SESSIONS = 1000;
 
-double Now() {
-   return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now().time_since_epoch())
-      .count();
-}
-
+// Microseconds.
 template<class Work>
 double Time(const Work& work) {
-   const double start = Now();
+   const Stopwatch stopwatch;
    work();
-   return Now() - start;
+   return stopwatch.Get() * 1e6;
 }
 
 void Pause(int microseconds) {
@@ -50,11 +47,11 @@ double GetPercentile(Times times, int percent) {
 }
 
 void PrintRatio(const std::string& what, const Times& ours, const char* other, const Times& theirs,
-                const char* goal, int percent = 50) {
+                int percent = 50) {
    const double ourTime = GetPercentile(ours, percent);
    const double theirTime = GetPercentile(theirs, percent);
-   std::printf("%s: %.0f us, %s %.0f: %.3f times (goal: %s)\n", what.c_str(), ourTime, other, theirTime,
-               ourTime / theirTime, goal);
+   std::printf("%s: %.0f us, %s %.0f: %.3f times\n", what.c_str(), ourTime, other, theirTime,
+               ourTime / theirTime);
 }
 
 int CountThreads() {
@@ -232,8 +229,8 @@ public:
             Expect(other.Await(), "objectSet>");
          }));
       }
-      PrintRatio("News for one of 1,000 sessions, median", ours, "by hand", theirs, "1.5");
-      PrintRatio("News for one of 1,000 sessions, 99th percentile", ours, "by hand", theirs, "2", 99);
+      PrintRatio("News for one of 1,000 sessions, median", ours, "by hand", theirs);
+      PrintRatio("News for one of 1,000 sessions, 99th percentile", ours, "by hand", theirs, 99);
    }
 
    void MeasureNewsForAll() {
@@ -248,8 +245,8 @@ public:
                watcher.TakeNews();
          }));
          if (round == 0)
-            std::printf("News for all: %d threads are started beside %d (goal: 100)\n",
-                        CountThreads() - threadsBefore, threadsBefore);
+            std::printf("News for all: %d threads are started beside %d\n", CountThreads() - threadsBefore,
+                        threadsBefore);
          for (Watcher& watcher : _watchers)
             watcher.Wait();
 
@@ -263,8 +260,8 @@ public:
                Expect(other.Await(), "objectSet>");
          }));
       }
-      PrintRatio("News for all 1,000 sessions", ours, "by hand", theirs, "2");
-      PrintRatio("News for all, the setter is held up", setter, "1,000 items for the pool", queueing, "2");
+      PrintRatio("News for all 1,000 sessions", ours, "by hand", theirs);
+      PrintRatio("News for all, the setter is held up", setter, "1,000 items for the pool", queueing);
    }
 
 private:
@@ -282,7 +279,7 @@ private:
    std::deque<HttpClient> _others;  // wait by hand
 };
 
-void MeasureQuietCheck(const char* what, Watcher& watcher, const char* goal) {
+void MeasureQuietCheck(const char* what, Watcher& watcher) {
    watcher.Wait();
    watcher.TakeNews();
    const std::string check = watcher.MakeRequest("CheckForUpdates");
@@ -293,18 +290,18 @@ void MeasureQuietCheck(const char* what, Watcher& watcher, const char* goal) {
       ours.push_back(Time([&] { Expect(watcher.Ask(check), nothing); }));
       theirs.push_back(Time([&] { Expect(watcher.Ask(empty), nothing); }));
    }
-   PrintRatio(std::string("A check without news, ") + what, ours, "an empty call", theirs, goal);
+   PrintRatio(std::string("A check without news, ") + what, ours, "an empty call", theirs);
 }
 
 void MeasureChecks(Host& host) {
    host.AddTree("quiet", 100000, 100);
    Watcher large(host.GetPort());
    large.CreateFilter({"quiet0"});
-   MeasureQuietCheck("one filter over 100,000 objects", large, "1.5");
+   MeasureQuietCheck("one filter over 100,000 objects", large);
    Watcher many(host.GetPort());
    for (int i = 0; i < 1000; i++)
       many.CreateFilter({"quiet" + std::to_string(99000 + i)});
-   MeasureQuietCheck("1,000 filters", many, "10");
+   MeasureQuietCheck("1,000 filters", many);
 }
 
 void MeasurePages(Host& host, const std::string& shape, int members) {
@@ -325,8 +322,8 @@ void MeasurePages(Host& host, const std::string& shape, int members) {
       if (pages != 100)
          Fail("not 100 pages");
    }
-   PrintRatio("10,000 objects as a " + shape + " in pages of 100", paged, "in one piece", whole, "1.3");
-   PrintRatio("   the first page", first, "all pages", paged, "0.02");
+   PrintRatio("10,000 objects as a " + shape + " in pages of 100", paged, "in one piece", whole);
+   PrintRatio("   the first page", first, "all pages", paged);
 }
 
 void MeasureFlood(Host& host) {
@@ -369,8 +366,8 @@ void MeasureFlood(Host& host) {
    }
    host.onRead = nullptr;
    std::printf(
-      "100,000 changes to 1,000 objects during a computation: %d last values in %d answers (goal: 3); the "
-      "first 1,000 changes take %lld bytes, the others %lld (goal: none)\n",
+      "100,000 changes to 1,000 objects during a computation: %d last values in %d answers; the "
+      "first 1,000 changes take %lld bytes, the others %lld\n",
       lastValues, answers, bytes, moreBytes);
 }
 
@@ -383,8 +380,8 @@ void MeasureMemory(Host& host) {
       client.CreateFilter(Spec({Report(DEVICE, {"name"})}, {From(host.To("small" + std::to_string(i)))}));
       client.Check("")->GetResult();
    }
-   std::printf("A session with a collector and a filter on one object: %lld bytes (goal: %d)\n",
-               heap.GetBytes() / SESSIONS, sizeof(void*) == 4 ? 5 * 1024 : 8 * 1024);
+   std::printf("A session with a collector and a filter on one object: %lld bytes\n",
+               heap.GetBytes() / SESSIONS);
 }
 
 }  // namespace

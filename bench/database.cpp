@@ -1,4 +1,4 @@
-// Calls through Dorn, each figure beside its goal: in one process against the in-process adapter, from
+// Calls through Dorn, in one process against the in-process adapter, from
 // another process against a plain HTTP server, and what large arguments, large transactions, waits and
 // connections cost.
 
@@ -15,7 +15,6 @@
 #include "httpPeers.h"
 
 using namespace Test;
-using Lumarin::System::GetMonotonicTime;
 using Tavor::Activation;
 
 namespace {
@@ -30,8 +29,8 @@ double MeasureEchoes(Rack::SwitchStub* stub, int callers, const std::string& tex
    });
 }
 
-std::string Name(const char* where, int callers, const char* goal) {
-   return where + (", " + std::to_string(callers)) + " calling (goal " + goal + ")";
+std::string Name(const char* where, int callers) {
+   return where + (", " + std::to_string(callers)) + " calling";
 }
 
 void CompareInOneProcess(const SwitchHost& host) {
@@ -40,27 +39,25 @@ void CompareInOneProcess(const SwitchHost& host) {
    CreateLocalMoAdapter(Lumarin::Service::GetDefaultLogger(), new QueueOnlyServer(host.server), nullptr, true,
                         adapter);
    const Ref<Rack::SwitchStub> local(new Rack::SwitchStub("switch:1", adapter, nullptr));
-   for (const auto& row : {std::pair(1, "0.5"), {8, "0.3"}, {64, "0.2"}})
+   for (int callers : {1, 8, 64})
       Compare(
-         Name("In one process", row.first, row.second).c_str(),
-         [&] { return MeasureEchoes(client.stub, row.first); }, "through the pool",
-         [&] { return MeasureEchoes(local, row.first, TEXT, 6400); });
+         Name("In one process", callers).c_str(), [&] { return MeasureEchoes(client.stub, callers); },
+         "through the pool", [&] { return MeasureEchoes(local, callers, TEXT, 6400); });
    adapter->Close();
 }
 
 // All callers share one connection.
 void CompareFromAnotherProcess(const SwitchClient& client) {
    PlainServer plain(TEXT);
-   for (const auto& row : {std::pair(1, "0.2"), {8, "0.15"}, {64, "0.2"}})
+   for (int callers : {1, 8, 64})
       Compare(
-         Name("From another process", row.first, row.second).c_str(),
-         [&] { return MeasureEchoes(client.stub, row.first); }, "plain HTTP",
-         [&] { return MeasureAnswers(plain.GetPort(), row.first, TEXT, TEXT); });
+         Name("From another process", callers).c_str(), [&] { return MeasureEchoes(client.stub, callers); },
+         "plain HTTP", [&] { return MeasureAnswers(plain.GetPort(), callers, TEXT, TEXT); });
 }
 
 void CompareSizes(const char* where, const SwitchClient& client) {
    const std::string small(1 << 20, 'f'), large(10 << 20, 'f');
-   Compare((where + std::string(", arguments of 1 MB (goal: at most 12)")).c_str(),
+   Compare((where + std::string(", arguments of 1 MB")).c_str(),
            [&] { return MeasureEchoes(client.stub, 1, small, 1); }, "of 10 MB",
            [&] { return MeasureEchoes(client.stub, 1, large, 1); });
 }
@@ -95,10 +92,10 @@ void MeasureWaiting(const char* where, const SwitchHost& host, const SwitchClien
       calls.push_back(std::async(std::launch::async, [&] { return client->Hold(); }));
    const Lumarin::RefVector<Activation> held = host.served->TakeHeld(calls.size());
    const std::clock_t used = std::clock();
-   const long long start = GetMonotonicTime();
+   const Stopwatch stopwatch;
    std::this_thread::sleep_for(std::chrono::seconds(4));
-   std::printf("%s, 1000 blocking calls that wait (goal: below 5): %.1f%% of one core\n", where,
-               100.0 * (std::clock() - used) / (GetMonotonicTime() - start));
+   std::printf("%s, 1000 blocking calls that wait: %.1f%% of one core\n", where,
+               100.0 * (std::clock() - used) / CLOCKS_PER_SEC / stopwatch.Get());
    for (const Ref<Activation>& activation : held)
       activation->_response->SetDone(new Tavor::Primitive<std::string>(TEXT));
 }
@@ -114,8 +111,7 @@ void MeasureIdleConnections(Child& idlers) {
    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // what is being freed would count as a gain
    const HeapCount heap;
    idlers.Run();
-   std::printf("An idle connection with its session (goal: at most 4096): %lld bytes\n",
-               heap.GetBytes() / IDLE_CONNECTIONS);
+   std::printf("An idle connection with its session: %lld bytes\n", heap.GetBytes() / IDLE_CONNECTIONS);
 }
 
 }  // namespace
@@ -133,7 +129,7 @@ int main() {
    CompareInOneProcess(host);
    CompareFromAnotherProcess(far);
    Compare(
-      "Commands in one transaction of 10,000 (goal 0.5)", [&] { return MeasureTransactions(host, 10000); },
+      "Commands in one transaction of 10,000", [&] { return MeasureTransactions(host, 10000); },
       "in those of 100", [&] { return MeasureTransactions(host, 100); });
    MeasureWaiting("In one process", host, near);
    MeasureWaiting("Through the socket", host, SwitchClient(ConnectAsGuest(here)));

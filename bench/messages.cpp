@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <filesystem>
@@ -13,11 +12,11 @@
 #include <thread>
 #include <vector>
 
-#include <time.h>
-
 #include <lumarin/app.h>
 #include <lumarin/date_time.h>
 #include <tavor/locale.h>
+
+#include "compare.h"
 
 namespace {
 
@@ -26,12 +25,6 @@ namespace fs = std::filesystem;
 constexpr int THREADS = 8;
 constexpr int LOCALES = 50;
 constexpr int KEYS = 5000;
-
-double Seconds(const std::function<void()>& work) {
-   const auto start = std::chrono::steady_clock::now();
-   work();
-   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 void WriteCatalogue(const fs::path& file, int keys) {
    fs::create_directories(file.parent_path());
@@ -67,24 +60,22 @@ Rate MeasureRate(int threads, const std::function<void(int)>& call) {
    std::atomic<long long> calls(0);
    std::atomic<long long> processorTime(0);
    std::vector<std::thread> running;
-   const double seconds = Seconds([&] {
-      for (int i = 0; i < threads; i++) {
-         running.emplace_back([&] {
-            long long count = 0;
-            while (!done)
-               for (int k = 0; k < 100; k++)
-                  call(count++ % 1000);
-            calls += count;
-            timespec used;
-            clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-            processorTime += used.tv_sec * 1000000000LL + used.tv_nsec;
-         });
-      }
-      std::this_thread::sleep_for(std::chrono::milliseconds(200));
-      done = true;
-      for (std::thread& thread : running)
-         thread.join();
-   });
+   const Stopwatch stopwatch;
+   for (int i = 0; i < threads; i++) {
+      running.emplace_back([&] {
+         long long count = 0;
+         while (!done)
+            for (int k = 0; k < 100; k++)
+               call(count++ % 1000);
+         calls += count;
+         processorTime += static_cast<long long>(GetThreadTime());
+      });
+   }
+   std::this_thread::sleep_for(std::chrono::milliseconds(200));
+   done = true;
+   for (std::thread& thread : running)
+      thread.join();
+   const double seconds = stopwatch.Get();
    return {calls / seconds, processorTime / 1e9 / seconds / threads};
 }
 
@@ -152,8 +143,8 @@ void MeasureLoading(const fs::path& root) {
    double reading = 1e9;
    double loading = 1e9;
    for (int round = 0; round < 5; round++) {
-      reading = std::min(reading, Seconds([&] { ReadLines(directory); }));
-      loading = std::min(loading, Seconds([&] { Tavor::AddLocaleData(directory, true); }));
+      reading = std::min(reading, MeasureTime(1, [&](int) { ReadLines(directory); }));
+      loading = std::min(loading, MeasureTime(1, [&](int) { Tavor::AddLocaleData(directory, true); }));
       Tavor::RemoveLocaleData(directory);
    }
    std::printf("Loading %d locales of %d keys: %.0f ms, %.1f times the bare reading of their lines\n",

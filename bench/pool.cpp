@@ -63,29 +63,29 @@ private:
 template<class Queue>
 double MeasureItems(const Queue& queue, int threads) {
    std::atomic<int> left(ITEMS);
-   const auto start = std::chrono::steady_clock::now();
+   const Stopwatch stopwatch;
    MeasureRate(threads, ITEMS, [&](int) { queue([&left] { --left; }); });
    while (left > 0)
       std::this_thread::yield();
-   return ITEMS / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+   return ITEMS / stopwatch.Get();
 }
 
 // How many items one after the other begin in a second, each queued when all threads are idle.
 template<class Queue>
 double MeasureStarts(const Queue& queue) {
-   std::chrono::duration<double> waited(0);
+   double waited = 0;
    for (int i = 0; i < STARTS; ++i) {
       std::atomic<bool> hasBegun(false);
       std::this_thread::sleep_for(std::chrono::microseconds(50));
-      const auto start = std::chrono::steady_clock::now();
+      const Stopwatch stopwatch;
       queue([&] {
-         waited += std::chrono::steady_clock::now() - start;
+         waited += stopwatch.Get();
          hasBegun = true;
       });
       while (!hasBegun) {
       }
    }
-   return STARTS / waited.count();
+   return STARTS / waited;
 }
 
 }  // namespace

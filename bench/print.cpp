@@ -2,12 +2,13 @@
 // faster.
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <string>
 
 #include <lumarin/format.h>
 #include <lumarin/stream.h>
+
+#include "compare.h"
 
 namespace {
 
@@ -62,14 +63,10 @@ const Case CASES[] = {
 };
 
 double MeasureNanoseconds(void (*print)(Writer*), Buffer& buffer) {
-   const int rounds = 20000;
-   const auto begin = std::chrono::steady_clock::now();
-   for (int i = 0; i < rounds; ++i) {
+   return MeasureTime(20000, [&](int) {
       buffer.text.clear();
       print(&buffer);
-   }
-   const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - begin;
-   return time.count() / rounds;
+   });
 }
 
 }  // namespace

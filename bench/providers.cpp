@@ -69,9 +69,8 @@ void MeasureMemory() {
       rack->_RecordAssign(CheckedPropertyPath("firmware"));
       return rack;
    });
-   std::printf(
-      "an object that nobody watches: %lld bytes, a bare one with a lock %lld: %lld more (at most %d)\n",
-      served, bare, served - bare, sizeof(void*) == 8 ? 250 : 150);
+   std::printf("an object that nobody watches: %lld bytes, a bare one with a lock %lld: %lld more\n", served,
+               bare, served - bare);
 }
 
 void MeasureUnwatched() {
@@ -81,7 +80,7 @@ void MeasureUnwatched() {
    CompareTimes(
       "recording a change that nobody watches", 1000000,
       [&](int) { rack->_RecordAssign(CheckedPropertyPath("firmware")); }, "locking and unlocking",
-      [&](int) { const Lumarin::System::ScopedLock lock(mutex); }, "at most 4");
+      [&](int) { const Lumarin::System::ScopedLock lock(mutex); });
 }
 
 Ref<Any> CallGetter(ServedRack* rack, ManagedProperty* property) {
@@ -107,8 +106,7 @@ void MeasureContents(const Lumarin::RefVector<ServedRack>& racks) {
          for (ManagedProperty* property : properties)
             values->Append(new DynamicProperty(property->GetName(), CallGetter(racks[i], property)));
          content = new Collector::ObjectContent(racks[i]->_GetRef(), values, nullptr);
-      },
-      "the goal is for the whole: bench_watching");
+      });
 }
 
 void MeasureChange(ServedRack* rack) {
@@ -130,8 +128,7 @@ void MeasureChange(ServedRack* rack) {
          const ScopedReadLock lock(rack);
          changes = NewDataArray(
             new Collector::Change("firmware", Collector::Change::Op::Assign, CallGetter(rack, firmware)));
-      },
-      "the goal is for the whole: bench_watching");
+      });
    rack->_UnregisterChangeListener(listener);
 }
 

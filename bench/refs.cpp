@@ -3,13 +3,14 @@
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cstdio>
 #include <memory>
 #include <thread>
 #include <vector>
 
 #include <lumarin/object.h>
+
+#include "compare.h"
 
 namespace {
 
@@ -62,11 +63,10 @@ double Measure(int threadCount, bool isShared) {
          --waiting;
          while (waiting > 0)
             std::this_thread::yield();
-         const auto begin = std::chrono::steady_clock::now();
+         const Stopwatch stopwatch;
          for (int copy = 0; copy < COPIES_PER_ROUND; ++copy)
             subject.Copy();
-         const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - begin;
-         times[i] = time.count() / COPIES_PER_ROUND;
+         times[i] = stopwatch.Get() * 1e9 / COPIES_PER_ROUND;
       });
    }
    for (std::thread& thread : threads)

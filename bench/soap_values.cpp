@@ -7,7 +7,6 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <string>
 #include <vector>
 
@@ -20,6 +19,8 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
+
+#include "compare.h"
 
 namespace {
 
@@ -74,21 +75,14 @@ void Pass(const std::string& text) {
    XML_ParserFree(parser);
 }
 
-template<class Work>
-double MeasureTime(const Work& work) {
-   const std::clock_t start = std::clock();
-   work();
-   return static_cast<double>(std::clock() - start);
-}
-
 // The median of rounds, each against a pass of its own.
 template<class Work>
-void Report(const char* what, double goal, const std::string& text, const Work& work) {
+void Report(const char* what, const std::string& text, const Work& work) {
    std::vector<double> passes;
    for (int round = 0; round < 21; round++)
-      passes.push_back(MeasureTime(work) / MeasureTime([&] { Pass(text); }));
+      passes.push_back(MeasureTime(1, work) / MeasureTime(1, [&](int) { Pass(text); }));
    std::sort(passes.begin(), passes.end());
-   std::printf("%s: %.2f bare passes (goal: at most %.2f)\n", what, passes[passes.size() / 2], goal);
+   std::printf("%s: %.2f bare passes\n", what, passes[passes.size() / 2]);
 }
 
 }  // namespace
@@ -102,11 +96,11 @@ int main() {
    Ref<Collector::RetrieveResult> reply(MakeReply());
    const std::string text = SerializeObjectToSoap(reply, version);
    std::printf("%.1f MB\n", text.size() / 1e6);
-   Report("reading", 2.0, text, [&] {
+   Report("reading", text, [&](int) {
       Ref<Any> result;
       DeserializeSoapToObject(text, result, version, nullptr, nullptr);
    });
-   Report("writing", 0.5, text, [&] {
+   Report("writing", text, [&](int) {
       if (SerializeObjectToSoap(reply, version).size() != text.size())
          std::abort();
    });

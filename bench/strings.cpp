@@ -1,26 +1,19 @@
 // Our printf against the C library's on short mixed formats, as log lines and messages use them.
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <iterator>
 
 #include <tavor/str.h>
 
+#include "compare.h"
+
 namespace {
 
 char buffer[256];
 
-template<class Call>
-double Measure(const Call& call) {
-   constexpr int CALLS = 2000;
-   const auto start = std::chrono::steady_clock::now();
-   for (int i = 0; i < CALLS; i++)
-      call(i);
-   const std::chrono::duration<double, std::nano> took = std::chrono::steady_clock::now() - start;
-   return took.count() / CALLS;
-}
+constexpr int CALLS = 2000;
 
 // Measures both printfs on one format and returns how many times faster ours is.
 template<class... MakeArgument>
@@ -32,9 +25,10 @@ double Compare(const char* format, const MakeArgument&... make) {
    double ourTime = INFINITY;
    double theirTime = INFINITY;
    for (int round = 0; round < 300; round++) {
-      ourTime = std::min(ourTime, Measure([&](int i) { ours(buffer, sizeof(buffer), format, make(i)...); }));
-      theirTime =
-         std::min(theirTime, Measure([&](int i) { theirs(buffer, sizeof(buffer), format, make(i)...); }));
+      ourTime = std::min(
+         ourTime, MeasureTime(CALLS, [&](int i) { ours(buffer, sizeof(buffer), format, make(i)...); }));
+      theirTime = std::min(
+         theirTime, MeasureTime(CALLS, [&](int i) { theirs(buffer, sizeof(buffer), format, make(i)...); }));
    }
    std::printf("%-45s %6.0f ns, snprintf %6.0f ns: %.2f times as fast\n", format, ourTime, theirTime,
                theirTime / ourTime);

@@ -79,12 +79,12 @@ void CompareBlocking(int port, const PlainClient::Request& request, int threads)
    const Ref<Rack::DeviceStub> device = MakeStub(Client().Connect(port));
    PlainClients plain(threads, port, request);
    const int calls = threads == 1 ? 1920 : 9600;
-   Compare(("Blocking calls, " + std::to_string(threads) + " threads (goal 0.75)").c_str(),
+   Compare(("Blocking calls, " + std::to_string(threads) + " threads").c_str(),
            [&] { return MeasureRate(threads, calls, [&](int) { device->Run(); }); }, "bare Beast",
            [&] { return MeasureRate(threads, calls, [&](int thread) { plain.clients[thread].Ask(); }); });
 }
 
-void CompareAsynchronous(int port, const PlainClient::Request& request, int inFlight, const char* goal) {
+void CompareAsynchronous(int port, const PlainClient::Request& request, int inFlight) {
    const Ref<Rack::DeviceStub> device = MakeStub(Client().Connect(port));
    PlainClients plain(inFlight, port, request);
    const int calls = 10000;
@@ -95,7 +95,7 @@ void CompareAsynchronous(int port, const PlainClient::Request& request, int inFl
       plain.context.restart();
       plain.context.run();
    };
-   Compare(("Asynchronous calls, " + std::to_string(inFlight) + " in flight (goal " + goal + ")").c_str(),
+   Compare(("Asynchronous calls, " + std::to_string(inFlight) + " in flight").c_str(),
            [&] { return calls * MeasureRate(1, 1, [&](int) { CallChains(device, inFlight, calls); }); },
            "bare Beast", [&] { return calls * MeasureRate(1, 1, askPlainly); });
 }
@@ -106,7 +106,7 @@ void CompareSigned(int port) {
    device->_SetRequestContext(TestSupport::MakeSigningContext(service, holder));
    const auto call = [&](int) { device->Run(); };
    Compare(
-      "Signed calls, 8 threads (goal 4)", [&] { return MeasureRate(8, 640, call); }, "one thread",
+      "Signed calls, 8 threads", [&] { return MeasureRate(8, 640, call); }, "one thread",
       [&] { return MeasureRate(1, 80, call); });
 }
 
@@ -122,9 +122,8 @@ void CompareInProcess() {
       ended.Wait();
    };
    Compare(
-      "Blocking calls in the process (goal 8)",
-      [&] { return MeasureRate(1, 50000, [&](int) { device->Run(); }); }, "queued and waited for",
-      [&] { return MeasureRate(1, 3000, queueAndWait); });
+      "Blocking calls in the process", [&] { return MeasureRate(1, 50000, [&](int) { device->Run(); }); },
+      "queued and waited for", [&] { return MeasureRate(1, 3000, queueAndWait); });
 }
 
 }  // namespace
@@ -135,8 +134,8 @@ int main() {
    const PlainServer server(ANSWER);
    for (int threads : {1, 16, 64})
       CompareBlocking(server.GetPort(), request, threads);
-   CompareAsynchronous(server.GetPort(), request, 16, "0.70");
-   CompareAsynchronous(server.GetPort(), request, 1000, "0.80");
+   CompareAsynchronous(server.GetPort(), request, 16);
+   CompareAsynchronous(server.GetPort(), request, 1000);
    CompareSigned(server.GetPort());
    CompareInProcess();
 }

@@ -1,8 +1,6 @@
 // What descriptors cost against direct access to an object's fields, and how look-ups by wire name scale over
 // threads while somebody defines types.
 
-#include <ctime>
-
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
@@ -16,27 +14,18 @@
 #include <tavor/typeImpl.h>
 #include <tavor/version.h>
 
+#include "compare.h"
+
 namespace {
 
 using namespace Tavor;
 typedef Core::PropertyCollector::TraversalSpec Spec;
 
-// Other programs' load on the machine does not count.
-double GetThreadSeconds() {
-   timespec time;
-   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-   return time.tv_sec + time.tv_nsec * 1e-9;
-}
-
 // Nanoseconds of the processor for one call, the best of several rounds.
 double Measure(int calls, const std::function<void()>& run) {
    double best = 1e9;
-   for (int round = 0; round < 7; round++) {
-      const double start = GetThreadSeconds();
-      for (int i = 0; i < calls; i++)
-         run();
-      best = std::min(best, (GetThreadSeconds() - start) / calls * 1e9);
-   }
+   for (int round = 0; round < 7; round++)
+      best = std::min(best, MeasureTime(calls, [&](int) { run(); }));
    return best;
 }
 
@@ -95,13 +84,13 @@ double MeasureLookUps(Version* version, int threadCount) {
    for (double& rate : rates)
       readers.emplace_back([&] {
          const int rounds = 1000000;
-         const double start = GetThreadSeconds();
+         const double start = GetThreadTime();
          std::size_t used = 0;
          for (int i = 0; i < rounds; i++)
             for (const std::string& name : names)
                used += version->GetWsdlType(name)->GetKind();
          sUsed = used;
-         rate = rounds * std::size(names) / (GetThreadSeconds() - start);
+         rate = rounds * std::size(names) * 1e9 / (GetThreadTime() - start);
       });
    for (std::thread& reader : readers)
       reader.join();

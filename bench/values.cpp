@@ -116,8 +116,8 @@ void CompareWithPlainData() {
    const auto size = [&] { return MeasureOnce([&] { sSink = EstimateAnySize(set, true); }); };
    const auto sizePlain = [&] { return MeasureOnce([&] { sSink = GetSize(plain); }); };
 
-   Compare("clone an update set (goal 0.7)", clone, "plain C++", clonePlain);
-   Compare("release it (goal 0.3)", release, "plain C++", releasePlain);
+   Compare("clone an update set", clone, "plain C++", clonePlain);
+   Compare("release it", release, "plain C++", releasePlain);
    Compare("compare two", compare, "plain C++", comparePlain);
    Compare(
       "AreEqualAnys", [&] { return MeasureOnce([&] { sSink = AreEqualAnys(set, other); }); },
@@ -165,7 +165,7 @@ void CompareAddedReference() {
          sSink = ids.count(now->GetAt(i)->GetId());
    };
    Compare(
-      "one reference added (goal 1)", [&] { return MeasureOnce(diff); }, "a bare hash look-up",
+      "one reference added", [&] { return MeasureOnce(diff); }, "a bare hash look-up",
       [&] { return MeasureOnce(lookUp); });
 }
 

@@ -199,7 +199,7 @@ void MeasureChange(int count) {
                    version++;
                    Check(filter.Compute(version - 1, version)->GetObjectSet()->GetLength() == 1, "no update");
                 },
-                "by hand", [&](int) { byHand.MakeUpdate(change(false), FIVE_PROPERTIES[0]); }, "at most 5");
+                "by hand", [&](int) { byHand.MakeUpdate(change(false), FIVE_PROPERTIES[0]); });
 }
 
 void CountReadsOfFirstPage(const Shape& shape) {
@@ -210,8 +210,8 @@ void CountReadsOfFirstPage(const Shape& shape) {
       ->GetContents(page);
    const int forContents = std::exchange(Device::membersRead, 0);
    PlainFilter(GetAdapterServer(), site.MakeRules({"name"})).Compute(0, 1, 100);
-   std::printf("first 100 of 100000, %s: contents read %d objects, updates %d (at most 101)\n", shape.name,
-               forContents, Device::membersRead);
+   std::printf("first 100 of 100000, %s: contents read %d objects, updates %d\n", shape.name, forContents,
+               Device::membersRead);
 }
 
 void MeasureContents() {
@@ -232,8 +232,7 @@ void MeasureContents() {
          const Ref<Page> page = new Page;
          for (Device* device : site.devices)
             page->Append(byHand.MakeContent(device->_GetRef()));
-      },
-      "at most 2");
+      });
 }
 
 double TimeGraph(const Shape& shape, int count) {
@@ -255,8 +254,8 @@ double TimeGraph(const Shape& shape, int count) {
 void MeasureGraph(const Shape& shape) {
    const double few = TimeGraph(shape, 10000);
    const double many = TimeGraph(shape, 100000);
-   std::printf("a graph of 100000 built and dropped, %s: %.0f ms, of 10000 %.1f: %.1f times (at most 15)\n",
-               shape.name, many / 1e6, few / 1e6, many / few);
+   std::printf("a graph of 100000 built and dropped, %s: %.0f ms, of 10000 %.1f: %.1f times\n", shape.name,
+               many / 1e6, few / 1e6, many / few);
 }
 
 Ref<FilterSpec> MakeChainOfTraversals(int count) {
@@ -272,7 +271,7 @@ void MeasureRules() {
    const Ref<FilterSpec> few = MakeChainOfTraversals(8000);
    CompareTimes(
       "compiling a chain of 80000 traversals", 1, [&](int) { Compile(many); }, "of 8000",
-      [&](int) { Compile(few); }, "at most 15");
+      [&](int) { Compile(few); });
 }
 
 void MeasureMemory() {
@@ -286,8 +285,8 @@ void MeasureMemory() {
       device->Install("2.0", true);
    for (long long version : {2, 3, 4})  // the later ones only take the filter's notes away
       filter.Compute(version - 1, version);
-   std::printf("an object that a filter watches: %lld bytes (at most %d); once it has changed, %lld\n",
-               watched, sizeof(void*) == 8 ? 400 : 260, heap.GetBytes() / count);
+   std::printf("an object that a filter watches: %lld bytes; once it has changed, %lld\n", watched,
+               heap.GetBytes() / count);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "compare.h"
 #include "heapCount.h"
 #include "web/servedCabinet.h"
 #include "web/visitor.h"
@@ -34,19 +35,19 @@ private:
 double Fetch(Lumarin::System::ServerSocket* socket, const std::string& address, int rounds = 11) {
    std::vector<double> times;
    while (rounds-- > 0) {
-      const long long start = Lumarin::System::GetMonotonicTime();
+      const Stopwatch stopwatch;
       RawClient client(socket->GetPort());
       client.Send("GET " + address + " HTTP/1.1\r\nHost: bench\r\nConnection: close\r\n\r\n");
       while (!client.ReceiveBytes(65536).empty()) {
       }
-      times.push_back((Lumarin::System::GetMonotonicTime() - start) / 1000.0);
+      times.push_back(stopwatch.Get() * 1000);
    }
    std::sort(times.begin(), times.end());
    return times[times.size() / 2];
 }
 
-void CompareWithReadyMade(const char* what, Lumarin::System::ServerSocket* socket, const std::string& address,
-                          int goal) {
+void CompareWithReadyMade(const char* what, Lumarin::System::ServerSocket* socket,
+                          const std::string& address) {
    const std::string text = Visitor(socket).Get(address).body;
    Ref<Lumarin::System::ServerSocket> plain;
    Lumarin::System::CreateServerSocket("127.0.0.1", 0, plain);
@@ -55,8 +56,8 @@ void CompareWithReadyMade(const char* what, Lumarin::System::ServerSocket* socke
    service->SetHandler(Ref<ReadyMade>(new ReadyMade(text)));
    service->Start();
    const double ours = Fetch(socket, address), floor = Fetch(plain, "/");
-   std::printf("%s, %.1f MB: %.1f ms, ready-made %.1f: %.1f times (goal: at most %d)\n", what,
-               text.size() / 1e6, ours, floor, ours / floor, goal);
+   std::printf("%s, %.1f MB: %.1f ms, ready-made %.1f: %.1f times\n", what, text.size() / 1e6, ours, floor,
+               ours / floor);
 }
 
 void MeasureLargePage(ServedCabinet& cabinet) {
@@ -71,27 +72,26 @@ void MeasureLargePage(ServedCabinet& cabinet) {
       peers->Append(peer->_GetRef());
    }
    cabinet.Add("large")->values = {{"ports", ports}, {"tags", tags}, {"peers", peers}};
-   CompareWithReadyMade("a page of 30,000 items with names", cabinet.browserSocket, "/browse/?moid=large",
-                        10);
+   CompareWithReadyMade("a page of 30,000 items with names", cabinet.browserSocket, "/browse/?moid=large");
    Ref<Lumarin::Service::Config::View> settings;
    Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
    settings->SetBool("tavor/mob/displayObjectName", false);
    cabinet.InitBrowser();
-   CompareWithReadyMade("the same without names", cabinet.browserSocket, "/browse/?moid=large", 5);
+   CompareWithReadyMade("the same without names", cabinet.browserSocket, "/browse/?moid=large");
 }
 
 void MeasureFeed(ServedCabinet& cabinet) {
    cabinet.generation = 100000;
-   CompareWithReadyMade("a feed of 100,000 entries", cabinet.querySocket, "/changes/atom", 5);
+   CompareWithReadyMade("a feed of 100,000 entries", cabinet.querySocket, "/changes/atom");
    const HeapCount count;
    long long most = 0;
    auto feed = std::async([&] { Fetch(cabinet.querySocket, "/changes/atom", 1); });
    while (feed.wait_for(std::chrono::microseconds(200)) != std::future_status::ready)
       most = std::max(most, count.GetBytes());
-   std::printf("memory meanwhile: %.1f MB (goal: at most 4)\n", most / 1e6);
+   std::printf("memory meanwhile: %.1f MB\n", most / 1e6);
 }
 
-void MeasureGrowth(ServedCabinet& cabinet, bool keepsCookie, int goal) {
+void MeasureGrowth(ServedCabinet& cabinet, bool keepsCookie) {
    RawClient client(cabinet.browserSocket->GetPort());
    std::string cookie;
    const HeapCount count;
@@ -101,8 +101,8 @@ void MeasureGrowth(ServedCabinet& cabinet, bool keepsCookie, int goal) {
       if (keepsCookie && i == 0)
          cookie = "Cookie: " + Between(response.headers["set-cookie"], "", ";") + "\r\n";
    }
-   std::printf("100,000 pages %s a cookie leave %.2f MB (goal: less than %d)\n",
-               keepsCookie ? "with" : "without", count.GetBytes() / 1e6, goal);
+   std::printf("100,000 pages %s a cookie leave %.2f MB\n", keepsCookie ? "with" : "without",
+               count.GetBytes() / 1e6);
 }
 
 void MeasureBesideWaitingCalls(ServedCabinet& cabinet) {
@@ -126,9 +126,8 @@ void MeasureBesideWaitingCalls(ServedCabinet& cabinet) {
    for (auto& call : calls)
       complete +=
          Between(call.get().body, "&quot;late&quot;", "</html>").find("</body>") != std::string::npos;
-   std::printf(
-      "a page beside %d waiting calls: %.2f times its usual time (goal: at most 2); %d results came whole\n",
-      CALLS, beside / alone, complete);
+   std::printf("a page beside %d waiting calls: %.2f times its usual time; %d results came whole\n", CALLS,
+               beside / alone, complete);
 }
 
 }  // namespace
@@ -138,6 +137,6 @@ int main() {
    MeasureLargePage(cabinet);
    MeasureFeed(cabinet);
    MeasureBesideWaitingCalls(cabinet);
-   MeasureGrowth(cabinet, true, 1);
-   MeasureGrowth(cabinet, false, 10);
+   MeasureGrowth(cabinet, true);
+   MeasureGrowth(cabinet, false);
 }
