@@ -391,18 +391,16 @@ TEST(SoapStubAdapter, TakesItsTimesFromTheCallerOrTheSettings) {
       const char* configured;
       long long expected;
       std::string logged;
-   } cases[] = {{{}, nullptr, 1800000000, ""},
-                {5, "45", 5, ""},
-                {-1, "45", -1, ""},
-                {{}, "45", 45000000, ""},
-                {{}, "0", 0, ""},
-                {{}, "-1", -1, ""},
-                {{}, "9223372036854775807", 9223372036854000000, ""},
-                {{}, "-7", 1800000000, "4 : " + key + " out of range: -7, ignoring and using default:1800"},
-                {{},
-                 "soon",
-                 1800000000,
-                 "4 : " + key + " out of range: Not a number: soon, ignoring and using default:1800"}};
+   } cases[] = {
+      {{}, nullptr, 1800000000, ""},
+      {5, "45", 5, ""},
+      {-1, "45", -1, ""},
+      {{}, "45", 45000000, ""},
+      {{}, "0", 0, ""},
+      {{}, "-1", -1, ""},
+      {{}, "9223372036854775807", 9223372036854000000, ""},
+      {{}, "-7", 1800000000, "4 : " + key + " out of range: -7, ignoring and using default:1800"},
+      {{}, "soon", 1800000000, "4 : " + key + " out of range: soon, ignoring and using default:1800"}};
    const ReservedPort closed;
    Ref<Lumarin::Service::Config::View> settings;
    Lumarin::Service::GetApp()->GetConfig()->GetView(settings);

@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include <lumarin/app.h>
+#include <lumarin/setting.h>
 
 #include "soapScheduledItem.h"
 
@@ -26,22 +26,8 @@ long long ResolveTimeout(const std::string& name, const Lumarin::Optional<long l
    if (given.IsSet())
       return given.Get();
 
-   const std::string key = "tavor/soapStubAdapter/" + name + "Seconds";
-   const auto ignore = [&](const Lumarin::PrintFormatter& value) {
-      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error,
-                  "%1 out of range: %2, ignoring and using default:%3", key, value, defaultSeconds);
-      return defaultSeconds * SECOND;
-   };
-   Ref<Lumarin::Service::Config::View> settings;
-   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
-   long long seconds = defaultSeconds;
-   try {
-      settings->GetLong(key, seconds);
-   } catch (const Lumarin::NumberFormatException& e) {
-      return ignore(e);
-   }
-   if (seconds < -1)
-      return ignore(seconds);
+   const long long seconds =
+      Lumarin::Service::GetNumberSetting("tavor/soapStubAdapter/" + name + "Seconds", defaultSeconds, -1);
    return seconds <= 0 ? seconds : std::min(seconds, std::numeric_limits<long long>::max() / SECOND) * SECOND;
 }
 

@@ -2,9 +2,7 @@
 
 #include <atomic>
 
-#include <lumarin/app.h>
-#include <lumarin/exception.h>
-#include <lumarin/log.h>
+#include <lumarin/setting.h>
 #include <lumarin/system.h>
 
 #include <tavor/serializeVisitor.h>
@@ -61,22 +59,12 @@ private:
    bool _isInUnsetObject = false;
 };
 
-const char* const SETTING = "tavor/useSizingVisitor";
-
 enum { NOT_READ_YET = -1, OFF = 0, ON = 1 };
 std::atomic<int> sUseSizingVisitor(NOT_READ_YET);
 
 bool UsesSizingVisitor() {
    if (sUseSizingVisitor == NOT_READ_YET) {
-      bool use = false;
-      Lumarin::Ref<Lumarin::Service::Config::View> view;
-      Lumarin::Service::GetApp()->GetConfig()->GetView(view);
-      try {
-         view->GetBool(SETTING, use);
-      } catch (const Lumarin::NumberFormatException& e) {
-         LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Warning,
-                     "Ignoring setting %1: %2", SETTING, e);
-      }
+      const bool use = Lumarin::Service::GetBoolSetting("tavor/useSizingVisitor", false);
       sUseSizingVisitor = use ? ON : OFF;
    }
    return sUseSizingVisitor == ON;

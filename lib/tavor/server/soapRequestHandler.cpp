@@ -3,6 +3,7 @@
 #include <lumarin/app.h>
 #include <lumarin/exception.h>
 #include <lumarin/format.h>
+#include <lumarin/setting.h>
 
 #include "tavor/soap/text.h"
 
@@ -36,28 +37,15 @@ std::string GetActionUri(Lumarin::Soap::SoapRequest* request) {
 }  // namespace
 
 TavorSoapRequestHandler::TavorSoapRequestHandler(Logger* logger) : _logger(logger) {
-   Lumarin::Ref<View> settings, section;
+   using Lumarin::Service::ReadNumberSetting;
+   Lumarin::Ref<View> settings, own;
    Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
-   if (settings->GetSection("tavor/soapRequest", section)) {
-      ReadLimit(section, "maxDocSize", &View::GetLong, _limits.maxDocSize);
-      ReadLimit(section, "maxDepth", &View::GetInt, _limits.maxDepth);
-      ReadLimit(section, "maxElements", &View::GetInt, _limits.maxElements);
-   } else if (settings->GetSection("lumarin/xml/doc", section)) {
-      ReadLimit(section, "maxChars", &View::GetLong, _limits.maxDocSize);
-      ReadLimit(section, "maxDepth", &View::GetInt, _limits.maxDepth);
-      ReadLimit(section, "maxNodes", &View::GetInt, _limits.maxElements);
-   }
+   const bool hasOwn = settings->GetSection("tavor/soapRequest", own);
+   const std::string section = hasOwn ? "tavor/soapRequest/" : "lumarin/xml/doc/";
+   ReadNumberSetting(section + (hasOwn ? "maxDocSize" : "maxChars"), _limits.maxDocSize);
+   ReadNumberSetting(section + "maxDepth", _limits.maxDepth);
+   ReadNumberSetting(section + (hasOwn ? "maxElements" : "maxNodes"), _limits.maxElements);
    ReadClockTolerance(settings);
-}
-
-template<class T>
-void TavorSoapRequestHandler::ReadLimit(View* section, const char* key,
-                                        bool (View::*get)(const std::string&, T&), T& limit) {
-   try {
-      (section->*get)(key, limit);
-   } catch (const Lumarin::NumberFormatException& e) {
-      LUMARIN_LOG(_logger, Logger::Warning, "Invalid limit for SOAP requests, %1: %2", key, e);
-   }
 }
 
 void TavorSoapRequestHandler::ReadClockTolerance(View* settings) {

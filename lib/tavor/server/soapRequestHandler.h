@@ -31,9 +31,6 @@ public:
 private:
    typedef Lumarin::RefMap<std::string, EnvelopeHandlerImpl> Handlers;
 
-   template<class T>
-   void ReadLimit(Lumarin::Service::Config::View* section, const char* key,
-                  bool (Lumarin::Service::Config::View::*get)(const std::string&, T&), T& limit);
    void ReadClockTolerance(Lumarin::Service::Config::View* settings);
    bool SelectVersion(const Lumarin::Optional<std::string>& explicitVersionUri,
                       const std::string& bodyNamespace, Lumarin::Soap::SoapRequest* request,

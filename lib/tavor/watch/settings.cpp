@@ -1,28 +1,13 @@
 #include "settings.h"
 
-#include <type_traits>
-
 #include <lumarin/app.h>
-#include <lumarin/exception.h>
+#include <lumarin/setting.h>
 
 namespace Tavor {
 namespace {
 
 using Lumarin::Service::Logger;
-
-template<class T>
-void ReadSetting(const char* key, T& value) {
-   Lumarin::Ref<Lumarin::Service::Config::View> settings;
-   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
-   try {
-      if constexpr (std::is_same_v<T, bool>)
-         settings->GetBool(key, value);
-      else
-         settings->GetLong(key, value);
-   } catch (const Lumarin::NumberFormatException& e) {
-      LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Logger::Error, "Ignoring setting %1: %2", key, e);
-   }
-}
+using Lumarin::Service::ReadNumberSetting;
 
 Logger* MakeLogger(const char* name) {
    Lumarin::Ref<Logger> logger;
@@ -36,9 +21,9 @@ Logger* MakeLogger(const char* name) {
 PropertyJournalSetting& GetPropertyJournalSetting() {
    static PropertyJournalSetting setting = [] {
       PropertyJournalSetting read;
-      ReadSetting("propertyCollector/journalMaxChange", read.journalMaxChange);
-      ReadSetting("propertyCollector/journalNumPruneThreshold", read.journalNumPruneThreshold);
-      ReadSetting("propertyCollector/journalChangeEntryLimit", read.journalChangeEntryLimit);
+      ReadNumberSetting("propertyCollector/journalMaxChange", read.journalMaxChange);
+      ReadNumberSetting("propertyCollector/journalNumPruneThreshold", read.journalNumPruneThreshold);
+      ReadNumberSetting("propertyCollector/journalChangeEntryLimit", read.journalChangeEntryLimit);
       return read;
    }();
    return setting;
@@ -47,9 +32,9 @@ PropertyJournalSetting& GetPropertyJournalSetting() {
 PropertyProviderSetting& GetPropertyProviderSetting() {
    static PropertyProviderSetting setting = [] {
       PropertyProviderSetting read;
-      ReadSetting("propertyProvider/lockWaitWarningThresholdUS", read.lockWaitWarningThreshold);
-      ReadSetting("propertyProvider/propFetchWarningThresholdUS", read.propFetchWarningThreshold);
-      ReadSetting("lumarin/extendedPropStats", read.extendedPropStats);
+      ReadNumberSetting("propertyProvider/lockWaitWarningThresholdUS", read.lockWaitWarningThreshold);
+      ReadNumberSetting("propertyProvider/propFetchWarningThresholdUS", read.propFetchWarningThreshold);
+      read.extendedPropStats = Lumarin::Service::GetBoolSetting("lumarin/extendedPropStats", false);
       return read;
    }();
    return setting;

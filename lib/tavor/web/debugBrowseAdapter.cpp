@@ -4,7 +4,7 @@
 
 #include <climits>
 
-#include <lumarin/app.h>
+#include <lumarin/setting.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/httpUtil.h>
@@ -32,8 +32,6 @@ using Lumarin::Http::Request;
 using Lumarin::Http::Response;
 using Lumarin::Http::ResponseCode;
 using Lumarin::Service::Logger;
-
-const char MAX_POST_SIZE_KEY[] = "tavor/mob/maxPostRequestSizeKB";
 
 // What an address asks for. Without an id, only `qadel` counts.
 struct PageQuery {
@@ -163,16 +161,9 @@ void DebugBrowseAdapterImpl::Init(const Lumarin::RefList<MoRef>& roots, const Au
       throw Lumarin::NotInitializedException();
    _roots = roots;
 
-   Ref<Lumarin::Service::Config::View> settings;
-   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
-   _displayObjectName = true;
-   settings->GetBool("tavor/mob/displayObjectName", _displayObjectName);
-   long long size = _maxPostRequestSizeKB;
-   settings->GetLong(MAX_POST_SIZE_KEY, size);
-   if (size >= 0 && size <= LLONG_MAX / 1024)
-      _maxPostRequestSizeKB = size;
-   else
-      LUMARIN_LOG(_logger, Logger::Warning, "%1 is out of range: %2", MAX_POST_SIZE_KEY, size);
+   _displayObjectName = Lumarin::Service::GetBoolSetting("tavor/mob/displayObjectName", true);
+   _maxPostRequestSizeKB = Lumarin::Service::GetNumberSetting("tavor/mob/maxPostRequestSizeKB",
+                                                              _maxPostRequestSizeKB, 0, LLONG_MAX / 1024);
    LUMARIN_LOG(_logger, Logger::Verbose, "Max POST request size: %1 KB", _maxPostRequestSizeKB);
 }
 

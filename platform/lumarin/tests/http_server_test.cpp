@@ -222,8 +222,8 @@ TEST_F(HttpServerTest, WarnsOfSettingsThatMakeNoSense) {
    Configure({{"stallTimeout", "abc"}, {"idleTimeout", "0"}, {"lingerTimeout", "5"}});
    EXPECT_THAT(
       log.GetLines(),
-      testing::ElementsAre("8 : Invalid lumarin/http/stallTimeout (must be a number from 1 on), using 60",
-                           "8 : Invalid lumarin/http/idleTimeout (must be a number from 1 on), using 1200"));
+      testing::ElementsAre("4 : lumarin/http/stallTimeout out of range: abc, ignoring and using default:60",
+                           "4 : lumarin/http/idleTimeout out of range: 0, ignoring and using default:1200"));
 }
 
 TEST_F(HttpServerTest, RefusesWhatIsNoProperRequest) {

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <mutex>
 
-#include <lumarin/app.h>
+#include <lumarin/setting.h>
 
 #include "diagnostics.h"
 
@@ -12,17 +12,11 @@ namespace Tavor {
 namespace PropertyCollectorInt {
 namespace {
 
-using Lumarin::Service::Config;
+using Lumarin::Service::ReadNumberSetting;
 
 std::atomic<int> sMaxWaitSecondsLimit{PropertyCollectorConfig().maxWaitSecondsLimit};
 std::atomic<int> sMaxObjectsLimit{PropertyCollectorConfig().maxObjectsLimit};
 std::atomic<long long> sMaxWaitUnits{1000000};
-
-Lumarin::Ref<Config::View> GetSettings() {
-   Lumarin::Ref<Config::View> view;
-   Lumarin::Service::GetApp()->GetConfig()->GetView(view);
-   return view;
-}
 
 void ValidateConfig(const PropertyCollectorConfig& config) {
    if (config.maxWaitSecondsLimit < UNLIMITED)
@@ -51,10 +45,9 @@ void InitConfig() {
    const std::lock_guard<std::mutex> guard(lock);
    if (std::exchange(wasTried, true))
       return;
-   const Lumarin::Ref<Config::View> settings = GetSettings();
    PropertyCollectorConfig config;
-   settings->GetInt(PropertyCollectorSettings::MAX_WAIT_SECONDS_LIMIT, config.maxWaitSecondsLimit);
-   settings->GetInt(PropertyCollectorSettings::MAX_OBJECTS_LIMIT, config.maxObjectsLimit);
+   ReadNumberSetting(PropertyCollectorSettings::MAX_WAIT_SECONDS_LIMIT, config.maxWaitSecondsLimit);
+   ReadNumberSetting(PropertyCollectorSettings::MAX_OBJECTS_LIMIT, config.maxObjectsLimit);
    ValidateConfig(config);
    SetConfig(config);
 }
@@ -72,17 +65,16 @@ long long GetWaitDuration(int seconds) {
 }
 
 FilterSettings ReadFilterSettings() {
-   const Lumarin::Ref<Config::View> settings = GetSettings();
    const FilterSettings defaults;
    FilterSettings result;
-   settings->GetInt(PropertyCollectorSettings::FILTER_HISTORY_SIZE, result.historySize);
+   ReadNumberSetting(PropertyCollectorSettings::FILTER_HISTORY_SIZE, result.historySize);
    if (result.historySize < 2) {
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Error,
                   "ignoring propertyCollector/filterHistorySize of %1  (must be >=2) using default of %2",
                   result.historySize, defaults.historySize);
       result.historySize = defaults.historySize;
    }
-   settings->GetInt(PropertyCollectorSettings::MAX_FILTER_COUNT, result.maxFilterCount);
+   ReadNumberSetting(PropertyCollectorSettings::MAX_FILTER_COUNT, result.maxFilterCount);
    return result;
 }
 

@@ -2,25 +2,40 @@
 
 #include <lumarin/app.h>
 #include <lumarin/exception.h>
-#include <lumarin/string_util.h>
 
 namespace Lumarin {
 namespace Service {
+namespace {
 
-int GetPositiveSetting(const std::string& key, int defaultValue) {
+// `get` is the view's operation for the type.
+template<class T, class IsInRange>
+T GetSetting(const std::string& key, T defaultValue, bool (Config::View::*get)(const std::string&, T&),
+             const IsInRange& isInRange) {
    Ref<Config::View> settings;
    GetApp()->GetConfig()->GetView(settings);
-   std::string text;
-   if (!settings->GetString(key, text))
-      return defaultValue;
+   T value = defaultValue;
    try {
-      if (const int value = StringUtil::ParseInt(text); value > 0)
+      (settings->*get)(key, value);
+      if (isInRange(value))
          return value;
    } catch (const NumberFormatException&) {
    }
+   std::string text;
+   settings->GetString(key, text);
    LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "%1 out of range: %2, ignoring and using default:%3", key,
                text, defaultValue);
    return defaultValue;
+}
+
+}  // namespace
+
+long long GetNumberSetting(const std::string& key, long long defaultValue, long long least, long long most) {
+   return GetSetting(key, defaultValue, &Config::View::GetLong,
+                     [&](long long value) { return value >= least && value <= most; });
+}
+
+bool GetBoolSetting(const std::string& key, bool defaultValue) {
+   return GetSetting(key, defaultValue, &Config::View::GetBool, [](bool) { return true; });
 }
 
 }  // namespace Service

@@ -11,8 +11,8 @@
 #include <memory>
 #include <mutex>
 
-#include <lumarin/app.h>
 #include <lumarin/date_time.h>
+#include <lumarin/setting.h>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -107,32 +107,17 @@ const long long MEGABYTE = 1024 * 1024;
 // With the probes that the system sends, a client that has vanished is found within three minutes.
 const long long LONGEST_PROBE_TIME = 15 * SECOND;
 
-// What the host has set, or else the default.
-long long GetSetting(Service::Logger* logger, const std::string& name, int byDefault) {
-   const std::string key = "lumarin/http/" + name;
-   Ref<Service::Config::View> settings;
-   Service::GetApp()->GetConfig()->GetView(settings);
-   int value = byDefault;
-   try {
-      settings->GetInt(key, value);
-   } catch (const NumberFormatException&) {
-      value = 0;
-   }
-   if (value >= 1)
-      return value;
-   LUMARIN_LOG(logger, Service::Logger::Warning, "Invalid %1 (must be a number from 1 on), using %2", key,
-               byDefault);
-   return byDefault;
+long long GetSetting(const std::string& name, int byDefault) {
+   return Service::GetPositiveSetting("lumarin/http/" + name, byDefault);
 }
 
-Limits ReadLimits(Service::Logger* logger) {
+Limits ReadLimits() {
    Limits limits;
-   limits.stalled = GetSetting(logger, "stallTimeout", 60) * SECOND;
-   limits.idle = GetSetting(logger, "idleTimeout", 20 * 60) * SECOND;
-   limits.lingering = GetSetting(logger, "lingerTimeout", 30) * SECOND;
+   limits.stalled = GetSetting("stallTimeout", 60) * SECOND;
+   limits.idle = GetSetting("idleTimeout", 20 * 60) * SECOND;
+   limits.lingering = GetSetting("lingerTimeout", 30) * SECOND;
    limits.probing = std::min(limits.stalled, LONGEST_PROBE_TIME);
-   limits.unfinished =
-      GetSetting(logger, "maxUnfinishedMegabytes", sizeof(void*) == 4 ? 512 : 1024) * MEGABYTE;
+   limits.unfinished = GetSetting("maxUnfinishedMegabytes", sizeof(void*) == 4 ? 512 : 1024) * MEGABYTE;
    return limits;
 }
 
@@ -155,7 +140,7 @@ void MoveDown(FileDescriptor& file) {
 class Server : public virtual ConnectionOwner, public ObjectImpl {
 public:
    explicit Server(Service::Logger* logger)
-      : _logger(logger), _limits(ReadLimits(logger)), _clock(GetIoContext()) {}
+      : _logger(logger), _limits(ReadLimits()), _clock(GetIoContext()) {}
 
    void SetHandler(RequestHandler* handler);
    void Start(ServerSocketImpl* socket);
