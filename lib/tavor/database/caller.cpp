@@ -20,7 +20,7 @@ using Lumarin::Dorn::DornCallbackRegistry;
 using Lumarin::Dorn::DornSvc;
 using Lumarin::Service::Logger;
 
-const char* const SOURCE = "lib/tavor/dornAdapter";
+const char* const SOURCE = "lib/tavor/database/caller";
 
 const int UNREACHABLE_CODES[] = {DORN_TREE_GONE, -33, -32, -31, DORN_NOT_SERVED};
 

@@ -10,7 +10,7 @@ namespace {
 using Lumarin::Dorn::DornSvc;
 using Lumarin::Service::Logger;
 
-const char* const SOURCE = "lib/tavor/dornAdapter";
+const char* const SOURCE = "lib/tavor/database/commands";
 
 // A call for which this has no room could not even be refused.
 const std::string_view LONGEST_FIXED_PATH = "cmd/#18446744073709551615/status/error/data/#fault/";

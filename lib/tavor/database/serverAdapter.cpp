@@ -19,7 +19,7 @@ using Lumarin::Dorn::DornSvc;
 using Lumarin::PerfCounter::MeterAccumulator;
 using Lumarin::Service::Logger;
 
-const char* const SOURCE = "lib/tavor/dornAdapter";
+const char* const SOURCE = "lib/tavor/database/serverAdapter";
 
 Ref<MeterAccumulator> RegisterSetDoneMeter() {
    for (int n = 0;; ++n) {

@@ -23,7 +23,7 @@ using Lumarin::Service::Logger;
 using Lumarin::System::ScheduledItem;
 using Lumarin::System::ScopedLock;
 
-const char* const SOURCE = "lib/tavor/dornAdapter";
+const char* const SOURCE = "lib/tavor/database/stubAdapter";
 
 const unsigned int BLOCKING_TIMEOUT_MS = 30 * 60 * 1000;
 

@@ -15,7 +15,7 @@
 namespace Tavor {
 namespace {
 
-const char* const SOURCE = "lib/tavor/configSerialize";
+const char* const SOURCE = "lib/tavor/serialize/configFormat";
 const char* const VERSION_KEY = "_tavor_config_serialize_version";
 
 // How the view stores a value: each type as one of the five that views know.

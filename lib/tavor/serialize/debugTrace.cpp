@@ -16,7 +16,7 @@ namespace {
 using Lumarin::MessageFormatter;
 using Lumarin::PrintFormatter;
 
-const char* const SOURCE = "lib/tavor/debugSerialize";
+const char* const SOURCE = "lib/tavor/serialize/debugTrace";
 
 std::string GetPlace(Referrer* referrer) {
    switch (referrer->GetKind()) {

@@ -9,7 +9,7 @@
 namespace Tavor {
 
 const std::string& Referrer::GetName() const {
-   LUMARIN_ASSERT(_type == STRUCTURE, "_type == STRUCTURE", "lib/tavor/serializeVisitor");
+   LUMARIN_ASSERT(_type == STRUCTURE, "_type == STRUCTURE", "lib/tavor/serialize/twoWayWalk");
    return _name;
 }
 

@@ -19,7 +19,7 @@
 namespace Tavor {
 namespace {
 
-const char* const SOURCE = "lib/tavor/serialize";
+const char* const SOURCE = "lib/tavor/serialize/writingWalk";
 
 // Where a value sits. The root value of a walk without a field sits nowhere: visitors get a null field for
 // it.

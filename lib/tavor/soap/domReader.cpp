@@ -61,7 +61,7 @@ class SoapDeserializationVistorImpl : public virtual SoapDeserializationVistor, 
 public:
    SoapDeserializationVistorImpl(Version* version, Type* type, ElementNode* start, bool rootFaultWrapped)
       : _version(version), _isRootFaultWrapped(rootFaultWrapped) {
-      LUMARIN_ASSERT(start != nullptr, "start != __null", "lib/tavor/soapDomReader");
+      LUMARIN_ASSERT(start != nullptr, "start != __null", "lib/tavor/soap/domReader");
       if (version == nullptr)
          _version = FindVersionOf(start);
       Reset(start, type);

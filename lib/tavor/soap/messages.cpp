@@ -23,7 +23,7 @@ namespace {
 using Lumarin::Service::Logger;
 
 const char* const READER_SOURCE = "lib/tavor/deserializeVisitor";
-const char* const WRITER_SOURCE = "lib/tavor/serializeVisitor";
+const char* const WRITER_SOURCE = "lib/tavor/soap/messages";
 
 // Unlike a string reader, it makes no copy of the text.
 class BorrowedTextReader : public virtual Lumarin::Reader, public Lumarin::ObjectImpl {

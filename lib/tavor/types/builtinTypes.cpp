@@ -73,7 +73,7 @@ void GetFaultField(DataObject* object, int index, void* out) {
    switch (index) {
       case FAULT_CAUSE: value = fault->GetFaultCause(); return;
       case FAULT_MESSAGE: value = fault->GetFaultMessage(); return;
-      default: Lumarin::PanicNotReached("lib/tavor/builtinTypes", __LINE__);
+      default: Lumarin::PanicNotReached("lib/tavor/types/builtinTypes", __LINE__);
    }
 }
 
@@ -85,7 +85,7 @@ void SetFaultField(DataObject* object, int index, void* in) {
       case FAULT_MESSAGE:
          fault->SetFaultMessage(Lumarin::NarrowToType<DataArray<LocalizableMessage>>(value));
          return;
-      default: Lumarin::PanicNotReached("lib/tavor/builtinTypes", __LINE__);
+      default: Lumarin::PanicNotReached("lib/tavor/types/builtinTypes", __LINE__);
    }
 }
 
@@ -94,7 +94,7 @@ bool IsFaultFieldSet(DataObject* object, int index) {
    switch (index) {
       case FAULT_CAUSE: return fault->GetFaultCause() != nullptr;
       case FAULT_MESSAGE: return !fault->GetFaultMessage()->IsEmpty();
-      default: Lumarin::PanicNotReached("lib/tavor/builtinTypes", __LINE__);
+      default: Lumarin::PanicNotReached("lib/tavor/types/builtinTypes", __LINE__);
    }
 }
 

@@ -37,7 +37,7 @@ Type* DataFieldImpl::FindType() {
 }
 
 Type* DataFieldImpl::GetStringLinkType() {
-   LUMARIN_ASSERT(IsStringLink(), "_flags & F_STRING_LINK", "lib/tavor/dataField");
+   LUMARIN_ASSERT(IsStringLink(), "_flags & F_STRING_LINK", "lib/tavor/types/dataField");
    GetType();
    return _declaredType;
 }
@@ -51,7 +51,7 @@ bool DataFieldImpl::IsVisible(Version* version) {
 }
 
 Lumarin::Ref<DataField> CreateDataField(const PropertyTypeInfo* info) {
-   LUMARIN_ASSERT(info != nullptr, "propTypeInfo != __null", "lib/tavor/dataField");
+   LUMARIN_ASSERT(info != nullptr, "propTypeInfo != __null", "lib/tavor/types/dataField");
    return Lumarin::Ref<DataField>(new DataFieldImpl(info));
 }
 

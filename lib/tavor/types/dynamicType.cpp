@@ -18,7 +18,7 @@ namespace {
 
 using Lumarin::Service::Logger;
 
-const char* const SOURCE = "lib/tavor/dynamicType";
+const char* const SOURCE = "lib/tavor/types/dynamicType";
 
 // What every creation ends with. Types are not counted: the registered one stays.
 template<class Impl, class Interface>

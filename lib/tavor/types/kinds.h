@@ -80,7 +80,7 @@ decltype(auto) VisitPrimitiveKind(Type::Kind kind, Visitor&& visit) {
    case Type::kind: return visit(PrimitiveKind<Type::kind>());
       TAVOR_PRIMITIVE_KINDS(TAVOR_PRIMITIVE_KIND_CASE)
 #undef TAVOR_PRIMITIVE_KIND_CASE
-      default: Lumarin::PanicNotReached("lib/tavor/kinds", __LINE__);
+      default: Lumarin::PanicNotReached("lib/tavor/types/kinds", __LINE__);
    }
 }
 

@@ -56,7 +56,7 @@ void RequestContextImpl::LookupObject(const std::string& name, Lumarin::Ref<Any>
 }
 
 void RequestContextImpl::LookupObjectNoLock(const std::string& name, Lumarin::Ref<Any>& out) {
-   LUMARIN_ASSERT(IsLocked(), "this->IsLocked()", "lib/tavor/requestContext");
+   LUMARIN_ASSERT(IsLocked(), "this->IsLocked()", "lib/tavor/types/requestContext");
    auto found = _content.objects.find(name);
    out = found == _content.objects.end() ? nullptr : found->second;
 }
@@ -83,7 +83,7 @@ void RequestContextImpl::GetObjectKeys(std::set<std::string>& out) {
 }
 
 void RequestContextImpl::GetObjectKeysNoLock(std::set<std::string>& out) {
-   LUMARIN_ASSERT(IsLocked(), "this->IsLocked()", "lib/tavor/requestContext");
+   LUMARIN_ASSERT(IsLocked(), "this->IsLocked()", "lib/tavor/types/requestContext");
    for (const auto& entry : _content.objects)
       out.insert(entry.first);
 }
@@ -145,7 +145,7 @@ void CreateRequestContext(Lumarin::Ref<RequestContext>& out) {
 }
 
 void CreateRequestContext(Lumarin::RequestContext* oldContext, Version*, Lumarin::Ref<RequestContext>& out) {
-   LUMARIN_ASSERT(oldContext == nullptr, "oldContext == __null", "lib/tavor/requestContext");
+   LUMARIN_ASSERT(oldContext == nullptr, "oldContext == __null", "lib/tavor/types/requestContext");
    CreateRequestContext(out);
 }
 

@@ -30,7 +30,7 @@ void SetThreadContext(RequestContext* context) {
 // Null takes the value away.
 void ReplaceObject(const std::string& key, Any* value) {
    RequestContext* context = FindThreadContext();
-   LUMARIN_ASSERT(context != nullptr, "requestContext != __null", "lib/tavor/stub");
+   LUMARIN_ASSERT(context != nullptr, "requestContext != __null", "lib/tavor/types/stub");
    context->SetObject(key, nullptr);
    context->SetObject(key, value);
 }

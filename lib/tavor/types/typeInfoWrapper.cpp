@@ -19,7 +19,7 @@ const char* InternVersionName(const std::string& name) {
 
 template<class Wrapper>
 const Lumarin::Ref<Wrapper>& CheckNotNull(const Lumarin::Ref<Wrapper>& wrapper) {
-   LUMARIN_ASSERT(wrapper != nullptr, "wrapper != __null", "lib/tavor/typeInfoWrapper");
+   LUMARIN_ASSERT(wrapper != nullptr, "wrapper != __null", "lib/tavor/types/typeInfoWrapper");
    return wrapper;
 }
 

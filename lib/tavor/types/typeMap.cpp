@@ -89,7 +89,7 @@ void TypeMapImpl::AddType(Type* type) {
       tell("it comes after the first look-up of a type by name");
    const Lumarin::Service::HeldLog heldLog;
    const std::lock_guard<std::mutex> guard(_lock);
-   LUMARIN_ASSERT(!sStaticTypesFinalized, "!_readOnly", "lib/tavor/typeMap");
+   LUMARIN_ASSERT(!sStaticTypesFinalized, "!_readOnly", "lib/tavor/types/typeMap");
    if (_staticTypes.Find(type->GetName()) != nullptr) {
       tell("there is one of this name already");
       throw Lumarin::AlreadyExistsException();

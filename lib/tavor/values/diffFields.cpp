@@ -18,7 +18,7 @@
 namespace Tavor {
 namespace {
 
-const char* const SOURCE = "lib/tavor/diffFields";
+const char* const SOURCE = "lib/tavor/values/diffFields";
 
 // The values pass on no more than paths, so what `DiffByFields` was asked for stands here.
 thread_local bool wantsUsable = false;

@@ -9,7 +9,7 @@
 namespace Tavor {
 namespace {
 
-const char* const SOURCE = "lib/tavor/differ";
+const char* const SOURCE = "lib/tavor/values/differ";
 
 }  // namespace
 

@@ -75,8 +75,8 @@ bool AreEqualAnysInt(Any* a, Any* b, unsigned flags, bool partial) {
    if ((flags & F_ARRAY) || a->_GetType()->GetKind() == Type::KIND_ARRAY) {
       const DataArrayBase* oldArray = Lumarin::NarrowOrNull<DataArrayBase>(a);
       const DataArrayBase* newArray = Lumarin::NarrowOrNull<DataArrayBase>(b);
-      LUMARIN_ASSERT(oldArray == nullptr || newArray != nullptr, "newArray", "lib/tavor/equality");
-      LUMARIN_ASSERT(oldArray != nullptr || newArray == nullptr, "!newArray", "lib/tavor/equality");
+      LUMARIN_ASSERT(oldArray == nullptr || newArray != nullptr, "newArray", "lib/tavor/values/equality");
+      LUMARIN_ASSERT(oldArray != nullptr || newArray == nullptr, "!newArray", "lib/tavor/values/equality");
       return oldArray != nullptr ? AreEqualArraysInt(oldArray, newArray, flags, partial)
                                  : a->_IsEqual(b, partial);
    }

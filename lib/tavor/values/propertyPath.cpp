@@ -100,13 +100,13 @@ unsigned PropertyPath::LastPos() const {
 }
 
 std::string PropertyPath::GetIdentifier(unsigned pos) const {
-   LUMARIN_ASSERT(IsIdentifier(*this, pos), "IsIdentifier(pos)", "lib/tavor/propertyPath");
+   LUMARIN_ASSERT(IsIdentifier(*this, pos), "IsIdentifier(pos)", "lib/tavor/values/propertyPath");
    return PrefixPath(pos).substr(pos);
 }
 
 int PropertyPath::GetIntKey(unsigned pos) const {
    LUMARIN_ASSERT(IsKey(*this, pos) && (*this)[pos] != '"', "IsIntKey(pos) && pos < size()",
-                  "lib/tavor/propertyPath");
+                  "lib/tavor/values/propertyPath");
    std::size_t close = find(']', pos);
    if (close == npos || close == pos)
       RefusePath(*this);
@@ -119,7 +119,7 @@ int PropertyPath::GetIntKey(unsigned pos) const {
 
 std::string PropertyPath::GetStringKey(unsigned pos) const {
    LUMARIN_ASSERT(IsKey(*this, pos) && (*this)[pos] == '"', "IsStringKey(pos) && pos < size()",
-                  "lib/tavor/propertyPath");
+                  "lib/tavor/values/propertyPath");
    std::string key;
    for (std::size_t i = pos + 1; i < size(); i++) {
       if ((*this)[i] == '"')

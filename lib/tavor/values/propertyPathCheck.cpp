@@ -123,7 +123,7 @@ private:
    const bool _allowLength;
 };
 
-const char* const SOURCE = "lib/tavor/propertyPathCheck";
+const char* const SOURCE = "lib/tavor/values/propertyPathCheck";
 
 }  // namespace
 

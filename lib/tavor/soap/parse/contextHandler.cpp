@@ -11,7 +11,7 @@ namespace {
 
 using Lumarin::MessageFormatter;
 
-const char* const SOURCE = "lib/tavor/soapParse/contextHandler";
+const char* const SOURCE = "lib/tavor/soap/parse/contextHandler";
 
 std::string Shorten(MessageFormatter::Arg argument) {
    return Excerpt(Lumarin::PrintFormatter::PrintToString(argument));

@@ -20,7 +20,7 @@ namespace Tavor {
 namespace SoapParse {
 namespace {
 
-const char* const SOURCE = "lib/tavor/soapParse/documentReader";
+const char* const SOURCE = "lib/tavor/soap/parse/documentReader";
 
 const int RESPONSE_BUFFER_SIZE = 8172;
 const int FIELD_BUFFER_SIZE = 16384;

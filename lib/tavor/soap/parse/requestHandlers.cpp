@@ -297,7 +297,7 @@ public:
       if (!_request.selectVersion())
          return nullptr;
       LUMARIN_ASSERT(_request.version != nullptr, "_version != __null",
-                     "lib/tavor/soapParse/requestHandlers");
+                     "lib/tavor/soap/parse/requestHandlers");
       if (std::strcmp(localName, "Fetch") == 0)
          _request.plainName = true;
       else if (!FindMethod(namespaceUri, localName, error))

@@ -15,7 +15,7 @@ namespace Tavor {
 namespace SoapParse {
 namespace {
 
-const char* const SOURCE = "lib/tavor/soapParse/saxLiteParser";
+const char* const SOURCE = "lib/tavor/soap/parse/saxLiteParser";
 
 // The prefix that an attribute declares: "" for the default namespace, null for an ordinary attribute.
 const char* GetDeclaredPrefix(const char* attribute) {

@@ -11,7 +11,7 @@ namespace {
 
 using Lumarin::System::ScopedLock;
 
-const char* const SOURCE = "lib/tavor/watch/collector";
+const char* const SOURCE = "lib/tavor/watch/collector/filter";
 
 std::atomic<unsigned long long> sFilterCount{0};
 

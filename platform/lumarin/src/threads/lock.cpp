@@ -7,7 +7,7 @@ namespace Lumarin {
 namespace System {
 
 namespace {
-const char SOURCE[] = "platform/lumarin/lock";
+const char SOURCE[] = "platform/lumarin/src/threads/lock";
 }
 
 LockableObjectImpl::LockableObjectImpl() {}

@@ -39,7 +39,7 @@ pthread_key_t GetRecordKey() {
    static const pthread_key_t key = [] {
       pthread_key_t made;
       LUMARIN_ASSERT(pthread_key_create(&made, ReleaseRecord) == 0, "pthread_key_create() == 0",
-                     "platform/lumarin/thread");
+                     "platform/lumarin/src/threads/thread");
       return made;
    }();
    return key;
