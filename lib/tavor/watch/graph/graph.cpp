@@ -13,8 +13,8 @@ namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
 
-// What a filter may ask of all its objects together beyond what any real one asks. An object that can't be
-// read answers each path with some 400 bytes.
+// What a filter may ask of all its objects together beyond what any real one asks. A path that can't be read
+// takes some hundred bytes of the answer.
 const std::ptrdiff_t MOST_EXCESS = 150000;
 const int PREFETCHED_REFERENCES = 16;
 

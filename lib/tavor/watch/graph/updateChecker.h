@@ -15,6 +15,7 @@
 #include <vector>
 
 #include <boost/intrusive/list.hpp>
+#include <boost/unordered_map.hpp>
 
 #include <tavor/propertyProvider.h>
 #include <tavor/server.h>
@@ -88,6 +89,9 @@ private:
    const unsigned _versionHistorySize;
    const long long _initialVersion;
 
+   // The properties that an answer in parts didn't give, or gave filtered: nobody has the whole to which
+   // later parts would belong. Few objects have any, and each takes itself out.
+   boost::unordered_map<const WatchedObject*, PropertySet> _missed;
    // Those in the graph, and those that left it less than `_versionHistorySize` versions ago.
    IdSet<WatchedObject> _objects;
    std::atomic<std::size_t> _objectCount{0};

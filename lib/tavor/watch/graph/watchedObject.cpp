@@ -88,8 +88,8 @@ Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
       return provider;
    _history.ForgetProviderVersions();
    ForgetEdges();
+   ForgetMissed();
    _identity = nullptr;
-   _missed = nullptr;
    for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
       _hasListened = true;
       provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
@@ -122,9 +122,15 @@ void WatchedObject::StopAwaiting() {
       StopAwaitingObject(GetId(), _checker._changeListener);
 }
 
+void WatchedObject::ForgetMissed() {
+   if (std::exchange(_hasMissed, false))
+      _checker._missed.erase(this);
+}
+
 // Also from an object that counts as missing: it may only have thrown an exception.
 void WatchedObject::StopListening() {
    StopAwaiting();
+   ForgetMissed();
    _identity = nullptr;
    if (!std::exchange(_hasListened, false))
       return;
@@ -171,15 +177,15 @@ WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long s
    ask(IsPartial());
    if (!IsPartial())
       return answer;
-   if (_missed && HasChangeIn(*_missed, answer.changes))
+   if (_hasMissed && HasChangeIn(_checker._missed[this], answer.changes))
       ask(false);
    PropertySet& missed = filtered.names;
    for (int i = 0; answer.missing && i < answer.missing->GetLength(); i++)
       missed.insert(PropertyOf(answer.missing->GetAt(i)));
-   if (!missed.empty() && !_missed)
-      _missed = std::make_unique<PropertySet>();
-   if (!missed.empty())
-      _missed->merge(missed);
+   if (!missed.empty()) {
+      _hasMissed = true;
+      _checker._missed[this].merge(missed);
+   }
    return answer;
 }
 

@@ -6,7 +6,6 @@
 // Two parties know the object, each as of a version of its own: the client, whose version stands in the
 // history, and the graph, which holds its edges. Mostly the two are the same, and one question serves both.
 
-#include <memory>
 #include <optional>
 
 #include <boost/intrusive/list_hook.hpp>
@@ -62,6 +61,7 @@ private:
    Lumarin::Ref<PropertyProvider> FindProviderAndListen();
    Lumarin::Ref<PropertyProvider> FindOrAwaitProvider();
    void StopAwaiting();
+   void ForgetMissed();
    void StopListening();
 
    bool IsPartial() const;
@@ -80,14 +80,14 @@ private:
    // The own reference of the object that is listened to, and that the versions are of. It tells that object
    // from a successor, and doesn't keep it alive when its host has dropped it.
    Lumarin::Ref<MoRef> _identity;
-   std::unique_ptr<PropertySet> _missed;  // properties that an answer didn't give: nobody has a whole of them
-   Lumarin::Ref<ObjectUpdate> _update;    // read, and not yet told
+   Lumarin::Ref<ObjectUpdate> _update;  // read, and not yet told
    VersionHistory _history;
    long long _edgeVersion = 0;  // of the object, for which its edges stand; 0 when all have to be read
    const bool _isRoot;
    bool _hasListened = false;
    bool _isAwaiting = false;
-   bool _isWhole = false;  // `_update` has all the properties
+   bool _hasMissed = false;  // the checker knows which properties
+   bool _isWhole = false;    // `_update` has all the properties
    bool _isReleased = false;
    bool _isHistorical = false;
 };
