@@ -1,5 +1,5 @@
-// Sends any bytes through Dorn's socket, as a stranger's process may. The tree stays whole, another's entry
-// stays as it was, and nothing of it comes back.
+// Sends any bytes through Dorn's socket, and again through a line of that connection, as a stranger's process
+// may. The tree stays whole, another's entry stays as it was, and nothing of it comes back.
 //
 // The numbers of entries can't be guessed, so the input names them by runs of letters of the same length:
 // V for the victim's entry, W for its connection, C for the stranger's own, and A and B for two that it may
@@ -59,20 +59,23 @@ extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t siz
    std::string bytes(data, data + size);
    const bool knowsSecret = bytes.find(SECRET) != std::string::npos;
 
-   RawGuest stranger(host.tree);
-   stranger.Greet();
+   RawGuest stranger(host.tree), line(host.tree);
+   line.Ask(RawGuest::Message(RawGuest::JOIN,
+                              stranger.Ask(RawGuest::Message(RawGuest::HELLO, RawGuest::VERSION)).number));
    const std::uint64_t first = stranger.Lease(COMMANDS);
    Replace(bytes, 'A', std::to_string(first));
    Replace(bytes, 'B', std::to_string(first + 1));
    Replace(bytes, 'C', std::to_string(stranger.Ask(RawGuest::Message(RawGuest::COMMIT)).number));
    Replace(bytes, 'V', GetNumber(host.entry));
    Replace(bytes, 'W', GetNumber(connection));
-   stranger.Send(bytes);
-   stranger.StopSending();
-   while (stranger.AwaitReply()) {
+   bool hasLeaked = false;
+   for (RawGuest* socket : {&line, &stranger}) {
+      socket->Send(bytes);
+      socket->StopSending();
+      while (socket->AwaitReply()) {
+      }
+      hasLeaked |= !knowsSecret && socket->GetAllReceived().find(SECRET) != std::string::npos;
    }
-
-   const bool hasLeaked = !knowsSecret && stranger.GetAllReceived().find(SECRET) != std::string::npos;
    if (hasLeaked || Read(host.context, host.entry + "key") != SECRET ||
        ListChildren(host.context, host.entry).size() != 1 ||
        Read(host.context, connection + "lastError") != "0" || ListChildren(host.context, "/").size() != 2)
