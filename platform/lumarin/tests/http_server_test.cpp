@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
 
 #include <atomic>
 #include <ctime>
@@ -433,6 +434,19 @@ TEST_F(HttpServerTest, StopsWithoutLosingAnswersAndStartsAgain) {
    EXPECT_THROW(System::CreateServerSocket("127.0.0.1", GetPort(), second), Exception);
 }
 
+TEST_F(HttpServerTest, StartsAgainWhileAChildHasTheSocket) {
+   Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "again"); });
+   const pid_t child = fork();
+   if (child == 0) {
+      pause();
+      _exit(0);
+   }
+   _service->Stop();
+   EXPECT_NO_THROW(_service->Start());
+   kill(child, SIGKILL);
+   waitpid(child, nullptr, 0);
+}
+
 TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
    Configure({{"stallTimeout", "1"}, {"idleTimeout", "1"}, {"lingerTimeout", "1"}});
 
@@ -460,64 +474,6 @@ TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
    readerFailed.get_future().get();
    writerFailed.get_future().get();
    EXPECT_EQ("slow", waits.Receive().body) << "an answer may take its time";
-}
-
-TEST_F(HttpServerTest, TheLongestIdleMakeRoomWhenDescriptorsRunOut) {
-   Serve([](Request*, Response* response) { response->Finish(); });
-   std::vector<std::unique_ptr<RawClient>> clients;
-   const auto ask = [](RawClient& client) {
-      client.Send(GET_REQUEST);
-      return client.Receive().status;
-   };
-   const auto connect = [&] { return ask(*clients.emplace_back(std::make_unique<RawClient>(GetPort()))); };
-   for (int i = 0; i < 100; ++i) {
-      connect();
-      if (i == 3)  // these must be the oldest, however late the server's threads are
-         std::this_thread::sleep_for(std::chrono::milliseconds(500));
-   }
-   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
-   ask(*clients[0]);
-
-   CapturedLog log;
-   rlimit before;
-   getrlimit(RLIMIT_NOFILE, &before);
-   const int firstFree = dup(STDERR_FILENO);
-   close(firstFree);
-   const rlimit few = {static_cast<rlim_t>(firstFree) + 16, before.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &few);
-   for (int i = 0; i < 3; ++i)
-      EXPECT_EQ(200, connect());
-   setrlimit(RLIMIT_NOFILE, &before);
-
-   for (int i : {1, 2, 3})
-      EXPECT_TRUE(clients[i]->IsClosed()) << i;
-   for (int i : {0, 4, 99})
-      EXPECT_EQ(200, ask(*clients[i])) << i;
-   while (log.GetLines().empty())
-      std::this_thread::yield();
-   EXPECT_THAT(log.GetLines(), testing::ElementsAre(HasSubstr("8 : Running out of file descriptors")));
-}
-
-TEST_F(HttpServerTest, UnfinishedHeadsHaveACeiling) {
-   Configure({{"maxUnfinishedMegabytes", "1"}});
-   Serve([](Request*, Response* response) { response->Finish(); });
-   std::vector<std::unique_ptr<RawClient>> clients;
-   for (int i = 0; i < 40; ++i) {
-      clients.push_back(std::make_unique<RawClient>(GetPort()));
-      clients.back()->Send("GET / HTTP/1.1\r\nX-Long: " + std::string(60000, 'x'));
-   }
-   // No more than 17 such heads fit.
-   while (std::count_if(clients.begin(), clients.end(), [](auto& c) { return c->HasAnswer(); }) < 23)
-      std::this_thread::sleep_for(std::chrono::milliseconds(5));
-   EXPECT_EQ(200, Ask(GET_REQUEST).status);
-   std::map<int, int> statuses;
-   for (auto& client : clients) {
-      client->Send("\r\n\r\n");
-      ++statuses[client->Receive().status];
-   }
-   EXPECT_GT(statuses[200], 0);
-   EXPECT_EQ(40, statuses[200] + statuses[503]);
-   EXPECT_EQ(200, Ask("GET / HTTP/1.1\r\nX-Long: " + std::string(60000, 'x') + "\r\n\r\n").status);
 }
 
 // A client that asks without a pause, so that the thread which answers it keeps its connection.

@@ -21,6 +21,8 @@ protected:
       int result;
       Ref<Session> session;
       std::string setCookie;
+
+      std::string GetCookie() const { return setCookie.substr(0, setCookie.find(';')); }
    };
 
    HttpSessionTest() {
@@ -102,8 +104,10 @@ bool IsOpen(Session* session) {
 }
 
 TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
-   const Visit user = Come(SOAP_COOKIE, ""), idler = Come(SOAP_COOKIE, "");
+   const Visit user = Come(SOAP_COOKIE, ""), idler = Come(SOAP_COOKIE, ""), passerBy = Come(SOAP_COOKIE, "");
    user.session->SetAuthData(Ref<User>(new User));
+   Come(SOAP_COOKIE, user.GetCookie());
+   passerBy.session->SetAuthData(Ref<User>(new User));  // as clients do that log in each time
 
    std::promise<Ref<Response>> opened;
    Ref<Session> visitor;
@@ -124,11 +128,44 @@ TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
    EXPECT_TRUE(IsOpen(user.session));
    EXPECT_TRUE(IsOpen(visitor));
    EXPECT_FALSE(IsOpen(idler.session));
+   EXPECT_FALSE(IsOpen(passerBy.session));
 
    response->Finish();
    EXPECT_EQ(200, waiting.Receive().status);
    Flood(GetPort(), 10100);
    EXPECT_FALSE(IsOpen(visitor));
+}
+
+TEST_F(HttpSessionTest, ASessionInUseOutlivesAnyFlood) {
+   const Visit first = Come(SOAP_COOKIE, "");
+   for (int i = 0; i < 5; ++i) {
+      Flood(GetPort(), 6000);
+      ASSERT_EQ(0, Come(SOAP_COOKIE, first.GetCookie()).result) << i;
+   }
+}
+
+TEST_F(HttpSessionTest, AnUnfinishedRequestKeepsNoSession) {
+   Event hasCome;
+   Ref<Session> unfinished;
+   Serve([&](Request* request, Response* response) {
+      Ref<Session> session;
+      ResolveSession(request, SOAP_COOKIE, response, session);
+      if (request->GetUri() == "/unfinished") {
+         unfinished = session;
+         hasCome.Report();
+      }
+      char byte;
+      while (request->Read(&byte, 1) > 0) {
+      }
+      response->Finish();
+   });
+   RawClient client(GetPort());
+   client.Send("POST /unfinished HTTP/1.1\r\nContent-Length: 2\r\n\r\na");
+   ASSERT_TRUE(hasCome.Wait());
+   Flood(GetPort(), 10100);
+   EXPECT_FALSE(IsOpen(unfinished));
+   client.Send("b");
+   EXPECT_EQ(200, client.Receive().status);
 }
 
 // Tells when its session ends.

@@ -24,7 +24,10 @@ struct WireResponse {
 // A client that sends exactly the bytes it is given, and never waits longer than ten seconds.
 class RawClient {
 public:
-   explicit RawClient(int port) : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+   // The system takes some `buffer` bytes of answers that nobody reads, or else a lot.
+   explicit RawClient(int port, int buffer = 0) : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+      if (buffer > 0)
+         setsockopt(_socket, SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
       const timeval patience = {10, 0};
       setsockopt(_socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
       sockaddr_in address = {};

@@ -271,39 +271,40 @@ TEST_F(SoapServiceTest, TellsOfBodiesThatEndTooEarly) {
    EXPECT_EQ(FaultText("The client hung up in the middle of its request"), response.body);
 }
 
-TEST_F(SoapServiceTest, UnfinishedRequestsHaveACeiling) {
+// Whether they are unfinished or wait for their answers.
+TEST_F(SoapServiceTest, WhatRequestsHoldHasACeiling) {
    Configure({{"maxUnfinishedMegabytes", "1"}});
-   const auto refused = std::make_shared<Event>();
-   Serve("/", [refused](const std::string& body, const std::string& error, Reply* reply) {
-      if (!error.empty())
-         refused->Report();
-      Echo(body, error, reply);
+   Event isWaiting;
+   std::mutex mutex;
+   std::vector<Ref<Reply>> waiting;
+   Serve("/", [&](const std::string& body, const std::string& error, Reply* reply) {
+      if (!error.empty() || StringUtil::EndsWith(body, "end"))
+         return Echo(body, error, reply);
+      const std::lock_guard<std::mutex> lock(mutex);
+      waiting.push_back(reply);
+      isWaiting.Report();
    });
-   const std::string large = Post("/", std::string(40000, 'x') + "end");  // three fit
+   const std::string large = Post("/", std::string(40000, 'x') + "end");  // five fit
+   RawClient smallWait(GetPort()), largeWait(GetPort()), unfinished(GetPort());
+   smallWait.Send(Post("/", "<wait/>"));
+   largeWait.Send(Post("/", std::string(40000, 'x')));
+   ASSERT_TRUE(isWaiting.Wait(2));
+   unfinished.Send(large.substr(0, large.size() - 3));
+   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
    std::vector<std::unique_ptr<RawClient>> clients;
-   for (int i = 0; i < 8; ++i)
+   for (int i = 0; i < 5; ++i)
       clients.emplace_back(std::make_unique<RawClient>(GetPort()))->Send(large.substr(0, large.size() - 3));
-   ASSERT_TRUE(refused->Wait(4));
-
-   RawClient small(GetPort());
-   small.Send("POST / HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 4\r\n\r\n");
-   EXPECT_EQ(100, small.Receive().status) << "small requests have room of their own";
-   small.Send("<a/>");
-   EXPECT_EQ(200, small.Receive().status);
-
-   int served = 0;
+   EXPECT_TRUE(largeWait.IsClosed());
+   EXPECT_TRUE(unfinished.IsClosed());
    for (auto& client : clients) {
       client->Send("end");
-      const WireResponse response = client->Receive();
-      if (response.status == 200) {
-         ++served;
-      } else {
-         EXPECT_EQ(FaultText("The server has too many unfinished requests"), response.body);
-         EXPECT_TRUE(client->IsClosed());
-      }
+      EXPECT_EQ(200, client->Receive().status);
    }
-   EXPECT_GT(served, 0);
-   EXPECT_EQ(200, Ask(Post("/", std::string(300000, 'x'))).status) << "none is too large by itself";
+   EXPECT_EQ(200, Ask(Post("/", std::string(300000, 'x') + "end")).status) << "none is too large by itself";
+
+   const std::lock_guard<std::mutex> lock(mutex);
+   waiting.clear();
+   EXPECT_EQ(500, smallWait.Receive().status);
 }
 
 TEST_F(SoapServiceTest, OfTwoAnswersAtOnceOneCounts) {

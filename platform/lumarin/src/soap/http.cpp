@@ -12,17 +12,22 @@ namespace Lumarin {
 namespace Soap {
 namespace {
 
-// What a handler is taken to hold of a request that it has read in part: its parser; the text, perhaps twice
-// and in buffers that double; and an object for most elements.
+// What a handler is taken to hold of a request until it is answered: its parser; the text, perhaps twice and
+// in buffers that double; and something for each element and attribute.
 const long long HELD_FOR_REQUEST = 32 * 1024;
 const long long HELD_FOR_BYTE = 4;
-const long long HELD_FOR_TAG = 96;
+const long long HELD_FOR_NAME = 96;
+
+// A request that comes whole in a piece of this size holds nothing to speak of.
+const int SMALL_PIECE = 2000;
 
 long long EstimateHeldBytes(std::string_view text) {
-   long long held = text.size() * HELD_FOR_BYTE;
-   for (std::size_t tag = text.find('<'); tag != text.npos; tag = text.find('<', tag + 1))
-      held += HELD_FOR_TAG;
-   return held;
+   long long names = std::count(text.begin(), text.end(), '=');
+   for (std::size_t tag = text.find('<'); tag < text.size() - 1; tag = text.find('<', tag + 1)) {
+      const char next = text[tag + 1];
+      names += next != '/' && next != '<' && next != '!';
+   }
+   return text.size() * HELD_FOR_BYTE + names * HELD_FOR_NAME;
 }
 
 class HttpReply : public EnvelopeReply {
@@ -82,11 +87,11 @@ void HttpSoapRequest::ReadBody(char* buffer, int size, const ReadDone& done) {
    std::lock_guard<std::mutex> lock(_mutex);
    if (_read.done.IsSet())
       throw Exception("The body is being read already");
-   _read = {buffer, size, done};
-   if (!_serving) {
-      _serving = true;
+   Read read = {buffer, size, done};
+   if (!_serving)
       QueuePoolWork(MakeFunctor(this, &HttpSoapRequest::ServeReads, nullptr));
-   }
+   _read = std::move(read);  // only now, since what precedes may run out of memory
+   _serving = true;
 }
 
 void HttpSoapRequest::Serve(SoapRequestHandler* handler, Reply* reply, Session* session) {
@@ -110,13 +115,19 @@ void HttpSoapRequest::ServeReads(SoapRequestHandler* handler) {
       std::unique_ptr<Exception> error;
       try {
          count = _request->TryRead(read.buffer, read.size);
+         if (count == 0)
+            return _request->WhenReadable(
+               MakeFunctor(this, &HttpSoapRequest::ServeReads, Ref<SoapRequestHandler>(handler)));
       } catch (const Exception& failure) {
          error.reset(failure.Clone());
+      } catch (const std::bad_alloc&) {
+         Read dropped;  // with it goes who reads, and the client gets its answer
+         const std::lock_guard<std::mutex> lock(_mutex);
+         std::swap(dropped, _read);
+         _serving = false;
+         throw;
       }
-      if (count == 0 && !error)
-         return _request->WhenReadable(
-            MakeFunctor(this, &HttpSoapRequest::ServeReads, Ref<SoapRequestHandler>(handler)));
-      if (count > 0 && !IsBodyRead())
+      if (count > SMALL_PIECE || (count > 0 && !IsBodyRead()))
          _request->AddHeldBytes(EstimateHeldBytes(std::string_view(read.buffer, count)));
       {
          std::lock_guard<std::mutex> lock(_mutex);

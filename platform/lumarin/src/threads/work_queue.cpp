@@ -101,6 +101,7 @@ bool IsPoolWanted() {
 }
 
 void WorkQueue::Add(WorkItem* item) {
+   item->_next = nullptr;
    std::unique_lock<std::mutex> lock(_lock);
    Line& line = item->_isShort ? _short : _others;
    (line.first ? line.last->_next : line.first) = item;

@@ -2,7 +2,7 @@
 
 namespace Lumarin {
 
-// One entry of the thread pool's queue.
+// One entry of the thread pool's queue. Once it runs it may be queued again.
 class WorkItem {
 public:
    // Runs on a pool thread without any lock, lets nothing out and gives the item up.
@@ -17,7 +17,7 @@ protected:
 private:
    friend class WorkQueue;
    const bool _isShort;
-   WorkItem* _next = nullptr;
+   WorkItem* _next;
 };
 
 // Hands the item to the pool. Never fails: when no thread can be started, the item waits for one.

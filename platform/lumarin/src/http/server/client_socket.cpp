@@ -67,6 +67,7 @@ ClientSocket::Transfer ClientSocket::Receive(Input& input, std::size_t wanted, i
    if (count <= 0)
       return count < 0 && (errno == EAGAIN || errno == EINTR) ? Transfer::NotNow : Transfer::Ended;
    input.commit(count);
+   _moved += count;
    return Transfer::Done;
 }
 
@@ -101,6 +102,7 @@ ClientSocket::Transfer ClientSocket::Flush() {
 void ClientSocket::DropSent(std::size_t count) {
    _unsent -= count;
    _sent += count;
+   _moved += count;
    while (!_output.empty() && _sent >= _output.front().size()) {
       _sent -= _output.front().size();
       _output.pop_front();

@@ -48,6 +48,8 @@ public:
 
    void AddOutput(std::string&& piece);
    std::size_t GetUnsent() const { return _unsent; }
+   // How many bytes have come and gone since the beginning.
+   long long GetMoved() const { return _moved; }
    // Sends what the client takes. Done when nothing is left.
    Transfer Flush();
 
@@ -82,6 +84,7 @@ private:
    std::deque<std::string> _output;
    std::size_t _sent = 0;    // of the first piece
    std::size_t _unsent = 0;  // of all pieces
+   long long _moved = 0;
 };
 
 }  // namespace Http

@@ -6,9 +6,10 @@
 
 #include <lumarin/date_time.h>
 
+#include "claim.h"
 #include "client_socket.h"
-#include "commons.h"
 #include "handler_call.h"
+#include "keeper_seat.h"
 #include "request.h"
 #include "threads/pool_work.h"
 
@@ -47,10 +48,14 @@ Operation FindOperation(http::verb method) {
    }
 }
 
+class ConnectionImpl;
 class RequestImpl;
 
-// A request that is ready for its handler.
-struct Call {
+// A request that is ready for its handler, as work for the thread that begins with it.
+struct Call : public WorkItem {
+   void Run() override;
+
+   Ref<ConnectionImpl> connection;
    Ref<RequestHandler> handler;
    Operation operation;
    Ref<RequestImpl> request;
@@ -70,8 +75,10 @@ thread_local Stay* ownStay = nullptr;
 // - While the state is Kept, only the keeper touches the socket and the input, and nobody closes them.
 // - In every other state but Closed, somebody will look at the connection again: its loop, who has the
 //   response, or CheckKeeper.
-// - It stands in the row of idle connections exactly while it is AwaitingRequest or Lingering.
-class ConnectionImpl : public virtual Connection, public ObjectImpl {
+// - When the lock is released the claim says what the connection holds.
+// - What throws in the middle of a step leads to Close, which allocates nothing.
+// - No response is released under the lock, so creating one comes last.
+class ConnectionImpl : public virtual Connection, public ObjectImpl, private WorkItem {
 public:
    ConnectionImpl(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
                   ConnectionOwner* owner)
@@ -79,20 +86,24 @@ public:
         _own(own),
         _owner(owner),
         _limits(owner->GetLimits()),
-        _socket(std::move(socket), _limits.probing) {}
+        _socket(std::move(socket), _limits.probing),
+        _claim(this, _limits.held) {}
 
    void Start() override;
    void CheckDeadline(long long now) override;
    void CheckKeeper() override;
-   bool CloseIfIdleSince(long long time) override;
+   bool GiveWay(const char* shortage) override;
    void Retire() override;
    bool DecideReuse(bool allowed) override;
-   void Hold(Object* object) override;
-   void TakeHeld(RefVector<Object>& out) override;
+   void HoldVisit(Visit* visit) override;
+   void TakeVisit(Ref<Visit>& out) override;
    void Send(std::string&& head, std::string&& body) override;
    void WaitForRoom() override;
    void SendLast(std::string&& head, std::string&& body) override;
    void BreakOff(bool endsWithConnection) override;
+
+   // Serves the call, and those that follow it closely.
+   void Serve(Call& call);
 
    // For the request that was made last.
    int TryRead(RequestImpl* request, char* buffer, int length);
@@ -115,11 +126,19 @@ private:
 
    enum class Head { None, Partial, Malformed, TooLarge, UnknownMethod, Whole };
 
-   // On a pool thread. These take the lock.
-   void Serve(Call& call);
+   // Does what others want of the connection, with the lock held.
+   template<class F>
+   void TakeStep(const F& step);
+
+   // Takes the lock.
    bool TakeNextCall(const Stay& stay, Call& call);
 
+   // What is done on the pool, because it is foreign.
+   void Run() override;
+
    // All of these expect the lock held.
+   void QueueErrand();
+   void UpdateClaim();
    Head ParseHead();
    void AwaitRequest(Head head);
    void Dispatch(Head head);
@@ -129,10 +148,11 @@ private:
    void Refuse(const char* status);
    void SendNoLock(std::string&& head, std::string&& body = std::string());
    int TryReadNoLock(RequestImpl* request, char* buffer, int length);
-   bool ClaimMemory();
    void AwaitBody();
+   void EndLateBody();
    void WakeReader();
    void Flush();
+   void SendUnsent();
    void Proceed();
    void EndRequest();
    void Linger();
@@ -155,7 +175,7 @@ private:
    ClientSocket _socket;
    State _state = State::AwaitingRequest;
    bool _retired = false;
-   IdlePlace _idlePlace{this};
+   Claim _claim;
    long long _nextProbe = 0;
 
    long long _quickUntil = 0;      // a request until then shows a client that asks again at once
@@ -168,10 +188,11 @@ private:
    bool _listens = false;  // for input
    long long _inputDeadline = NEVER;
    Ref<RequestImpl> _request;  // the one that is parsed or answered
-   MemoryShare _share;         // of that request, until it is whole
-   RefVector<Object> _held;    // for that request
+   Ref<Visit> _visit;          // of that request
+   bool _isBodyLate = false;   // its client has let somebody wait for its body, which isn't whole yet
    bool _awaitsBody = false;   // somebody waits for more of it
-   Functor<void> _reader;      // to be queued when there is more
+   Functor<void> _reader;      // to be called on the pool when there is more
+   bool _isErrandQueued = false;
 
    bool _awaitsOutput = false;
    long long _outputDeadline = NEVER;
@@ -202,52 +223,92 @@ public:
    }
 
    RequestParser parser;  // its parsing side belongs to the connection
-   // Only its reader touches these.
-   long long heldBytes = 0;
-   bool isBodyRead = false;
+   std::atomic<long long> heldBytes{0};
+   bool isBodyRead = false;  // only its reader touches this
 
 private:
    const Ref<ConnectionImpl> _connection;
 };
 
+void Call::Run() {
+   const std::unique_ptr<Call> self(this);
+   CallWorkItem([this] { connection->Serve(*this); });
+}
+
+template<class F>
+void ConnectionImpl::TakeStep(const F& step) {
+   {
+      const std::lock_guard<std::mutex> lock(_mutex);
+      ContainExceptions(step, [this](const char*) { Close(); });
+      UpdateClaim();
+   }
+   _claim.KeepCeiling();
+}
+
+void ConnectionImpl::UpdateClaim() {
+   if (_state == State::Kept || _state == State::Closed)
+      return;
+   const bool awaitsClient =
+      _state == State::AwaitingRequest || _state == State::Lingering || _isBodyLate || _awaitsOutput;
+   long long held = _socket.GetUnsent();
+   if (_request && !_answerComplete)
+      held +=
+         2 * _input.size() + _request->parser.GetHeldBytes() + _request->heldBytes;  // as the buffer grows
+   _claim.Update(awaitsClient, held, _socket.GetMoved());
+}
+
 void ConnectionImpl::Start() {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state != State::Closed)
-      AwaitRequest(ParseHead());
+   TakeStep([this] {
+      if (_state != State::Closed)
+         AwaitRequest(ParseHead());
+   });
 }
 
 void ConnectionImpl::CheckDeadline(long long now) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (now >= _inputDeadline || now >= _outputDeadline) {
-      Close();
-   } else if (_state == State::AwaitingRequest && _input.size() == 0) {
-      _input.shrink_to_fit();  // idle connections need no buffer
-   } else if (_state == State::Answering && now >= _nextProbe) {
-      // Nobody reads while an answer is due, so nobody else would hear what the system has found out.
-      _nextProbe = now + _limits.probing;
-      _socket.IsBroken() ? Close() : _input.shrink_to_fit();
-   }
+   TakeStep([this, now] {
+      // The system tells late that a slow client has taken something.
+      if (now >= _outputDeadline)
+         SendUnsent();
+      if (now >= _inputDeadline || now >= _outputDeadline) {
+         Close();
+      } else if (_state == State::AwaitingRequest && _input.size() == 0) {
+         _input.shrink_to_fit();  // idle connections need no buffer
+      } else if (_state == State::Answering && now >= _nextProbe) {
+         // Nobody reads while an answer is due, so nobody else would hear what the system has found out.
+         _nextProbe = now + _limits.probing;
+         if (_socket.IsBroken())
+            Close();
+      }
+   });
 }
 
 void ConnectionImpl::CheckKeeper() {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::AwaitingKeeper && std::exchange(_keeperIsDue, true))
-      AwaitRequest(ParseHead());
+   TakeStep([this] {
+      if (_state == State::AwaitingKeeper && std::exchange(_keeperIsDue, true))
+         AwaitRequest(ParseHead());
+   });
 }
 
-bool ConnectionImpl::CloseIfIdleSince(long long time) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (!_idlePlace.IsIdleSince(time))
-      return false;
+bool ConnectionImpl::GiveWay(const char* shortage) {
+   const std::lock_guard<std::mutex> lock(_mutex);
+   if (_claim.IsForfeited() && _awaitsOutput)
+      ContainExceptions([this] { SendUnsent(); }, [this](const char*) { Close(); });
+   UpdateClaim();
+   if (!_claim.IsForfeited())
+      return _state == State::Closed;
+   _owner->WarnOfShortage(shortage);
+   if (_visit)
+      _visit->GiveWay();
    Close();
    return true;
 }
 
 void ConnectionImpl::Retire() {
-   std::lock_guard<std::mutex> lock(_mutex);
-   _retired = true;
-   if (_state == State::AwaitingRequest || _state == State::AwaitingKeeper)
-      Close();
+   TakeStep([this] {
+      _retired = true;
+      if (_state == State::AwaitingRequest || _state == State::AwaitingKeeper)
+         Close();
+   });
 }
 
 // Leaves the next request to the loop, unless it is there already.
@@ -256,7 +317,6 @@ void ConnectionImpl::AwaitRequest(Head head) {
       return Close();
    const long long now = System::GetMonotonicTime();
    _state = State::AwaitingRequest;
-   _idlePlace.Enter(now);
    _inputDeadline = now + _limits.idle;
    Dispatch(head);
 }
@@ -265,10 +325,7 @@ void ConnectionImpl::AwaitRequest(Head head) {
 void ConnectionImpl::Dispatch(Head head) {
    switch (head) {
       case Head::None: return _inputEnded ? Close() : ListenForInput();
-      case Head::Partial:
-         if (_inputEnded)
-            return Refuse("400 Bad Request");
-         return ClaimMemory() ? WaitForInput(_limits.stalled) : Refuse("503 Service Unavailable");
+      case Head::Partial: return _inputEnded ? Refuse("400 Bad Request") : WaitForInput(_limits.stalled);
       case Head::Malformed: return Refuse("400 Bad Request");
       case Head::TooLarge: return Refuse("431 Request Header Fields Too Large");
       case Head::UnknownMethod: return Refuse("501 Not Implemented");
@@ -297,9 +354,10 @@ void ConnectionImpl::QueueCall() {
    _owner->GetHandler(call->handler);
    if (!call->handler)
       return Close();
+   call->connection = this;
    _isQuick = System::GetMonotonicTime() < _quickUntil;
    BeginCall(*call);
-   QueuePoolWork([self = Ref<ConnectionImpl>(this), call = std::move(call)] { self->Serve(*call); });
+   QueueWorkItem(call.release());
 }
 
 void ConnectionImpl::BeginCall(Call& call) {
@@ -313,8 +371,6 @@ void ConnectionImpl::BeginCall(Call& call) {
 
 void ConnectionImpl::BeginAnswer() {
    _state = State::Answering;
-   _idlePlace.Leave();
-   _share.Clear();
    _inputDeadline = NEVER;
 }
 
@@ -325,7 +381,6 @@ void ConnectionImpl::Refuse(const char* status) {
    SendNoLock(ComposeRefusal(status));
 }
 
-// Serves the call, and those that follow it closely.
 void ConnectionImpl::Serve(Call& call) {
    Stay stay{call, KeeperSeat(this)};
    do {
@@ -340,76 +395,94 @@ void ConnectionImpl::Serve(Call& call) {
 
 // False when the connection is not this thread's any more.
 bool ConnectionImpl::TakeNextCall(const Stay& stay, Call& call) {
-   std::unique_lock<std::mutex> lock(_mutex);
-   if (_state == State::Answering)
-      ListenForInput();  // spares the thread that answers later the work
-   if (_state != State::AwaitingKeeper || _keeper != &stay)
-      return false;
-   _state = State::Kept;
-   _socket.LeaveLoop(KEEP_TIME);
-   _listens = false;
-   if (_input.size() == 0) {
-      lock.unlock();
-      const Transfer outcome = _socket.AwaitInput(_input, HEAD_PORTION);
-      lock.lock();
-      _inputEnded = outcome == Transfer::Ended;
+   bool goesOn = false;
+   {
+      std::unique_lock<std::mutex> lock(_mutex);
+      const auto goOn = [&] {
+         if (_state == State::Answering) {  // another thread answers
+            _input.shrink_to_fit();
+            ListenForInput();  // spares that thread the work
+         }
+         if (_state != State::AwaitingKeeper || _keeper != &stay)
+            return;
+         _state = State::Kept;
+         _socket.LeaveLoop(KEEP_TIME);
+         _listens = false;
+         if (_input.size() == 0) {
+            lock.unlock();
+            const Transfer outcome = _socket.AwaitInput(_input, HEAD_PORTION);
+            lock.lock();
+            _inputEnded = outcome == Transfer::Ended;
+         }
+         const Head head = ParseHead();
+         goesOn = head == Head::Whole && !_retired && _owner->HasHandler(call.handler);
+         goesOn ? BeginCall(call) : AwaitRequest(head);
+      };
+      ContainExceptions(goOn, [&](const char*) {
+         if (!lock.owns_lock())
+            lock.lock();
+         goesOn = false;
+         Close();
+      });
+      UpdateClaim();
    }
-   const Head head = ParseHead();
-   const bool goesOn = head == Head::Whole && !_retired && _owner->HasHandler(call.handler);
-   goesOn ? BeginCall(call) : AwaitRequest(head);
+   _claim.KeepCeiling();
    return goesOn;
 }
 
 int ConnectionImpl::TryRead(RequestImpl* request, char* buffer, int length) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   return TryReadNoLock(request, buffer, length);
-}
-
-int ConnectionImpl::TryReadNoLock(RequestImpl* request, char* buffer, int length) {
-   if (request != _request)
-      throw Exception("The request is over: it was answered, or its client is gone");
-   int count = request->parser.ReadBody(_input, buffer, length);
-   if (count == 0 && length > 0 && !_inputEnded) {
-      if (!ClaimMemory())
-         throw Exception("The server has too many unfinished requests");
-      Receive(BODY_PORTION);
+   int count;
+   {
+      const std::lock_guard<std::mutex> lock(_mutex);
+      if (request != _request)
+         throw Exception("The request is over: it was answered, or its client is gone");
       count = request->parser.ReadBody(_input, buffer, length);
+      if (count == 0 && length > 0 && !_inputEnded) {
+         Receive(BODY_PORTION);
+         count = request->parser.ReadBody(_input, buffer, length);
+      }
+      if (count == 0 && length > 0 && _inputEnded)
+         throw Exception("The client hung up in the middle of its request");
+      request->isBodyRead = request->parser.IsBodyRead();
+      if (request->isBodyRead)
+         EndLateBody();
+      UpdateClaim();
    }
-   if (count == 0 && length > 0 && _inputEnded)
-      throw Exception("The client hung up in the middle of its request");
-   request->isBodyRead = request->parser.IsBodyRead();
-   if (request->isBodyRead)
-      _share.Clear();
+   _claim.KeepCeiling();
    return count;
-}
-
-// For a request that wants more bytes than have come. One that comes in one piece is never counted.
-bool ConnectionImpl::ClaimMemory() {
-   const long long input = 2 * _input.size() + HEAD_PORTION;  // as the buffer grows
-   return _share.Resize(input + _request->parser.GetHeldBytes() + _request->heldBytes, _limits.unfinished);
 }
 
 int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
    if (length <= 0)
       return 0;
-   std::unique_lock<std::mutex> lock(_mutex);
    while (true) {
-      if (int count = TryReadNoLock(request, buffer, length))
+      if (const int count = TryRead(request, buffer, length))
          return count;
-      AwaitBody();
+      TakeStep([&] {
+         if (request == _request)
+            AwaitBody();
+      });
+      std::unique_lock<std::mutex> lock(_mutex);
       _changed.wait(lock, [this, request] { return !_awaitsBody || request != _request; });
    }
 }
 
 void ConnectionImpl::WhenReadable(RequestImpl* request, const Functor<void>& work) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (request != _request || _inputEnded)
-      return QueuePoolWork(work);
-   _reader = work;
-   AwaitBody();
+   bool isQueuedLater = false;
+   TakeStep([&] {
+      if (request != _request || _inputEnded)
+         return;
+      _reader = work;
+      isQueuedLater = true;
+      AwaitBody();
+   });
+   if (!isQueuedLater)
+      QueuePoolWork(work);
 }
 
 void ConnectionImpl::AwaitBody() {
+   if (!std::exchange(_isBodyLate, true) && _visit)
+      _visit->Pause();
    if (_request->parser.TakeContinue())
       SendNoLock("HTTP/1.1 100 Continue\r\n\r\n");
    if (_state != State::Closed) {
@@ -419,11 +492,40 @@ void ConnectionImpl::AwaitBody() {
    }
 }
 
+void ConnectionImpl::EndLateBody() {
+   if (std::exchange(_isBodyLate, false) && _visit)
+      _visit->Resume();
+}
+
 void ConnectionImpl::WakeReader() {
    _awaitsBody = false;
    if (_reader.IsSet())
-      QueuePoolWork(std::move(_reader));
+      QueueErrand();
    _changed.notify_all();
+}
+
+void ConnectionImpl::QueueErrand() {
+   if (std::exchange(_isErrandQueued, true))
+      return;
+   IncRef();  // for the queue
+   QueueWorkItem(this);
+}
+
+void ConnectionImpl::Run() {
+   const Ref<ConnectionImpl> self(this);
+   DecRef();  // the queue's
+   Functor<void> reader;
+   {
+      Ref<Visit> visit;  // released after the lock
+      const std::lock_guard<std::mutex> lock(_mutex);
+      _isErrandQueued = false;
+      if (!_awaitsBody)
+         reader = std::move(_reader);
+      if (_state == State::Closed)
+         std::swap(visit, _visit);
+   }
+   if (reader.IsSet())
+      CallWorkItem(reader);
 }
 
 bool ConnectionImpl::DecideReuse(bool allowed) {
@@ -433,31 +535,34 @@ bool ConnectionImpl::DecideReuse(bool allowed) {
    return _reuse;
 }
 
-void ConnectionImpl::Hold(Object* object) {
+void ConnectionImpl::HoldVisit(Visit* visit) {
+   Ref<Visit> previous(visit);  // released after the lock
    std::lock_guard<std::mutex> lock(_mutex);
    if (_state != State::Closed)
-      _held.push_back(object);
+      std::swap(previous, _visit);
 }
 
-void ConnectionImpl::TakeHeld(RefVector<Object>& out) {
+void ConnectionImpl::TakeVisit(Ref<Visit>& out) {
    std::lock_guard<std::mutex> lock(_mutex);
-   out.swap(_held);
+   std::swap(out, _visit);
 }
 
 void ConnectionImpl::Send(std::string&& head, std::string&& body) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state != State::Closed) {
+   TakeStep([&] {
+      if (_state == State::Closed)
+         return;
       _request->parser.TakeContinue();  // too late for that
       SendNoLock(std::move(head), std::move(body));
-   }
+   });
 }
 
 void ConnectionImpl::SendLast(std::string&& head, std::string&& body) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state != State::Closed) {
+   TakeStep([&] {
+      if (_state == State::Closed)
+         return;
       _answerComplete = true;
       SendNoLock(std::move(head), std::move(body));
-   }
+   });
 }
 
 void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
@@ -474,31 +579,39 @@ void ConnectionImpl::WaitForRoom() {
 }
 
 void ConnectionImpl::BreakOff(bool endsWithConnection) {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::Closed)
-      return;
-   if (endsWithConnection) {
-      _socket.ResetOnClose();
-      return Close();
-   }
-   _reuse = false;
-   _answerComplete = true;
-   Flush();
+   TakeStep([&] {
+      if (_state == State::Closed)
+         return;
+      if (endsWithConnection) {
+         _socket.ResetOnClose();
+         return Close();
+      }
+      _reuse = false;
+      _answerComplete = true;
+      Flush();
+   });
 }
 
 void ConnectionImpl::Flush() {
-   if (_awaitsOutput)
-      return;
+   if (!_awaitsOutput)
+      SendUnsent();
+}
+
+void ConnectionImpl::SendUnsent() {
+   const long long before = _socket.GetMoved();
    const Transfer outcome = _socket.Flush();
    if (outcome == Transfer::Done) {
+      _awaitsOutput = false;
       _outputDeadline = NEVER;
       if (_answerComplete)
          Proceed();
       return;
    }
-   _awaitsOutput = true;
-   _outputDeadline = System::GetMonotonicTime() + _limits.stalled;
-   if (outcome == Transfer::Ended || !_socket.WhenWritable(MakeFunctor(this, &ConnectionImpl::OnOutput)))
+   if (!_awaitsOutput || _socket.GetMoved() > before)
+      _outputDeadline = System::GetMonotonicTime() + _limits.stalled;
+   const bool isWatched = std::exchange(_awaitsOutput, true);
+   if (outcome == Transfer::Ended ||
+       (!isWatched && !_socket.WhenWritable(MakeFunctor(this, &ConnectionImpl::OnOutput))))
       Close();
 }
 
@@ -522,7 +635,7 @@ void ConnectionImpl::Proceed() {
 
 void ConnectionImpl::EndRequest() {
    _request = nullptr;
-   _share.Clear();
+   _isBodyLate = false;
    _answerComplete = false;
    _inputDeadline = NEVER;
    if (_awaitsBody)
@@ -533,7 +646,6 @@ void ConnectionImpl::EndRequest() {
 void ConnectionImpl::Linger() {
    _socket.EndSending();
    _state = State::Lingering;
-   _idlePlace.Enter(System::GetMonotonicTime());
    DropInput();
    WaitForInput(_limits.lingering);
 }
@@ -542,13 +654,13 @@ void ConnectionImpl::Close() {
    if (_state == State::Closed)
       return;
    _state = State::Closed;
-   _idlePlace.Leave();
+   _claim.Clear();
    _socket.Close();
    DropInput();
    EndRequest();
    WakeReader();
-   if (!_held.empty())
-      QueuePoolWork([held = std::move(_held)] {});
+   if (_visit)
+      QueueErrand();
    _owner->Forget(this);
 }
 
@@ -573,28 +685,30 @@ void ConnectionImpl::Receive(std::size_t wanted) {
 
 // It may be told of bytes that another thread has taken since.
 void ConnectionImpl::OnInput() {
-   std::lock_guard<std::mutex> lock(_mutex);
-   _listens = false;
-   if (_state == State::AwaitingRequest) {
-      Receive(HEAD_PORTION);
-      Dispatch(ParseHead());
-   } else if (_state == State::Answering && _awaitsBody) {
-      _inputDeadline = NEVER;
-      WakeReader();
-   } else if (_state == State::Lingering) {
-      Receive(BODY_PORTION);
-      DropInput();
-      _inputEnded ? Close() : ListenForInput();
-   }
+   TakeStep([this] {
+      _listens = false;
+      if (_state == State::AwaitingRequest) {
+         Receive(HEAD_PORTION);
+         Dispatch(ParseHead());
+      } else if (_state == State::Answering && _awaitsBody) {
+         _inputDeadline = NEVER;
+         WakeReader();
+      } else if (_state == State::Lingering) {
+         Receive(BODY_PORTION);
+         DropInput();
+         _inputEnded ? Close() : ListenForInput();
+      }
+   });
 }
 
 void ConnectionImpl::OnOutput() {
-   std::lock_guard<std::mutex> lock(_mutex);
-   if (_state == State::Closed)
-      return;
-   _awaitsOutput = false;
-   Flush();
-   _changed.notify_all();
+   TakeStep([this] {
+      if (_state == State::Closed)
+         return;
+      _awaitsOutput = false;
+      Flush();
+      _changed.notify_all();
+   });
 }
 
 }  // namespace

@@ -10,18 +10,19 @@ namespace Http {
 
 // What the connections of a service are held to. Times are microseconds.
 struct Limits {
-   long long stalled;     // how long one waits for the next byte of a request, or for the client to take one
-   long long idle;        // for the next request
-   long long lingering;   // for the client to read the last answer and hang up
-   long long probing;     // until it asks whether a silent client is still there
-   long long unfinished;  // bytes that all unfinished requests of the process may hold
+   long long stalled;    // how long one waits for the next byte of a request, or for the client to take one
+   long long idle;       // for the next request
+   long long lingering;  // for the client to read the last answer and hang up
+   long long probing;    // until it asks whether a silent client is still there
+   long long held;       // bytes that may be held for all clients of the process together
 };
 
 // One client's connection: turns bytes into requests, one after the other, and sends their answers.
 //
 // The next request is looked at only when the answer to the last one is complete and sent, so a client that
 // does not read cannot make the server pile up answers. Nothing foreign runs on the threads that move bytes,
-// nor while the connection's lock is held: handlers are started on the thread pool.
+// nor while the connection's lock is held: handlers are started on the thread pool. When memory runs out, the
+// connection ends, which takes none.
 //
 // The way from a loop to the pool takes longer than a short call. So when a client asks again as soon as it
 // has its answer, the pool thread that has answered keeps the connection for a moment and takes the next
@@ -39,8 +40,9 @@ public:
    // it.
    virtual void CheckKeeper() = 0;
 
-   // Closes it if it has waited for a request since then.
-   virtual bool CloseIfIdleSince(long long time) = 0;
+   // Closes it if its claim is forfeited. False when its client turns out to have moved. `shortage` names
+   // what others need.
+   virtual bool GiveWay(const char* shortage) = 0;
 
    // Closes it as soon as no answer is under way.
    virtual void Retire() = 0;
@@ -51,9 +53,9 @@ public:
    // head tells the client.
    virtual bool DecideReuse(bool allowed) = 0;
 
-   // Keeps the object while the request is under way: until TakeHeld, or until the client is gone.
-   virtual void Hold(Object* object) = 0;
-   virtual void TakeHeld(RefVector<Object>& out) = 0;
+   // Keeps the visit while the request is under way: until TakeVisit, or until the client is gone.
+   virtual void HoldVisit(Visit* visit) = 0;
+   virtual void TakeVisit(Ref<Visit>& out) = 0;
 
    virtual void Send(std::string&& head, std::string&& body) = 0;
 
@@ -76,6 +78,8 @@ public:
    virtual bool HasHandler(const RequestHandler* handler) = 0;
    virtual Service::Logger* GetLogger() = 0;
    virtual const Limits& GetLimits() = 0;
+   // Says in the log, now and then, what clients have to give way for.
+   virtual void WarnOfShortage(const char* what) = 0;
    virtual void Forget(Connection* connection) = 0;
 };
 

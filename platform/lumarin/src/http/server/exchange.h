@@ -19,11 +19,23 @@ public:
    // and by its caller only.
    virtual void WhenReadable(const Functor<void>& work) = 0;
 
-   // Its reader says that it holds so many bytes more until the body has ended. When unfinished requests hold
-   // too much together, TryRead throws.
+   // Its reader says that it holds so many bytes more until the request is answered. They count against the
+   // ceiling for all clients.
    virtual void AddHeldBytes(long long bytes) = 0;
 
    virtual void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) = 0;
+};
+
+// A client's time with its session, which is busy for as long as this object lives. None of these throws.
+class Visit : public virtual Object {
+public:
+   // The client leaves its request unfinished, which keeps no session busy, or it is whole after all.
+   virtual void Pause() = 0;
+   virtual void Resume() = 0;
+
+   // The request held what others need. Its session is closed, unless a user has logged in to it: what waits
+   // for an answer there would go on holding that.
+   virtual void GiveWay() = 0;
 };
 
 class ServerResponse : public virtual Response {
@@ -31,8 +43,8 @@ public:
    // Completes the response with a whole body, which is taken and not copied.
    virtual void SendBody(const ResponseCode::Info& code, std::string&& body) = 0;
 
-   // Keeps the object until the response is complete, or its client is gone.
-   virtual void HoldWhileUnderWay(Object* object) = 0;
+   // Keeps the visit until the response is complete, or its client is gone.
+   virtual void HoldWhileUnderWay(Visit* visit) = 0;
 };
 
 // Null for what is not the server's own. Every call asks, and these are many times as fast as a dynamic cast.

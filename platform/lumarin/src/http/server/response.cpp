@@ -88,7 +88,7 @@ public:
    void SendBody(const ResponseCode::Info& code, std::string&& body) override {
       CompleteWith(code, std::move(body));
    }
-   void HoldWhileUnderWay(Object* object) override;
+   void HoldWhileUnderWay(Visit* visit) override;
 
 private:
    void CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName = nullptr,
@@ -97,6 +97,7 @@ private:
    // All of these expect the lock held.
    bool HasBody() const;
    void Complete(std::string&& body);
+   void SendRest(std::string&& body);
    void SendHeldBack();
    std::string ComposeHead(Framing framing);
 
@@ -174,10 +175,10 @@ void ResponseImpl::SetStatus(const ResponseCode::Info& code) {
    }
 }
 
-void ResponseImpl::HoldWhileUnderWay(Object* object) {
+void ResponseImpl::HoldWhileUnderWay(Visit* visit) {
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete)
-      _connection->Hold(object);
+      _connection->HoldVisit(visit);
 }
 
 void ResponseImpl::Write(const char* data, int length) {
@@ -194,17 +195,17 @@ void ResponseImpl::Write(const char* data, int length) {
 }
 
 void ResponseImpl::Finish() {
-   RefVector<Object> held;
+   Ref<Visit> visit;
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete) {
-      _connection->TakeHeld(held);
+      _connection->TakeVisit(visit);
       Complete(std::string());
    }
 }
 
 void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName,
                                 const std::string& headerValue) {
-   RefVector<Object> held;  // released after the lock
+   Ref<Visit> visit;  // released after the lock
    std::lock_guard<std::mutex> lock(_mutex);
    if (_complete)
       return;
@@ -213,7 +214,7 @@ void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& bo
    _status = code;
    if (headerName)
       _headers.emplace_back(headerName, headerValue);
-   _connection->TakeHeld(held);
+   _connection->TakeVisit(visit);
    Complete(std::move(body));
 }
 
@@ -223,6 +224,11 @@ bool ResponseImpl::HasBody() const {
 
 void ResponseImpl::Complete(std::string&& body) {
    _complete = true;
+   ContainExceptions([&] { SendRest(std::move(body)); },
+                     [this](const char*) { _connection->BreakOff(true); });
+}
+
+void ResponseImpl::SendRest(std::string&& body) {
    if (_headSent && _status.code != _sentStatus)
       return _connection->BreakOff(_framing == Framing::Connection);
    if (_text.empty())

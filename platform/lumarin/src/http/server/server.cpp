@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <netdb.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 
@@ -13,12 +14,13 @@
 
 #include <lumarin/date_time.h>
 #include <lumarin/setting.h>
+#include <boost/asio/bind_allocator.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 #include <boost/asio/steady_timer.hpp>
 
 #include "base/file_descriptor.h"
-#include "commons.h"
+#include "claim.h"
 #include "http/socket_address.h"
 #include "threads/io_context.h"
 #include "threads/pool_work.h"
@@ -117,24 +119,44 @@ Limits ReadLimits() {
    limits.idle = GetSetting("idleTimeout", 20 * 60) * SECOND;
    limits.lingering = GetSetting("lingerTimeout", 30) * SECOND;
    limits.probing = std::min(limits.stalled, LONGEST_PROBE_TIME);
-   limits.unfinished = GetSetting("maxUnfinishedMegabytes", sizeof(void*) == 4 ? 512 : 1024) * MEGABYTE;
+   limits.held = GetSetting("maxUnfinishedMegabytes", sizeof(void*) == 4 ? 512 : 1024) * MEGABYTE;
    return limits;
 }
 
-// Whether it is one of the last descriptors, which are left to the host. The system always gives the lowest
-// that is free.
-bool IsAmongLast(const FileDescriptor& file) {
+// Whether the next file gets a descriptor, and none of the last, which are left to the host. The system
+// always gives the lowest that is free.
+bool HasDescriptor(int anyFile) {
    rlimit files;
    getrlimit(RLIMIT_NOFILE, &files);
-   return static_cast<rlim_t>(file.Get()) >= files.rlim_cur - std::min<rlim_t>(32, files.rlim_cur / 8);
+   const FileDescriptor next(fcntl(anyFile, F_DUPFD_CLOEXEC, 0));
+   return next.IsOpen() &&
+          static_cast<rlim_t>(next.Get()) < files.rlim_cur - std::min<rlim_t>(32, files.rlim_cur / 8);
 }
 
-// Gives the file a descriptor that has become free, so that its own is.
-void MoveDown(FileDescriptor& file) {
-   FileDescriptor lower(fcntl(file.Get(), F_DUPFD_CLOEXEC, 0));
-   if (lower.IsOpen() && lower.Get() < file.Get())
-      file = std::move(lower);
-}
+// Where a socket or timer keeps the one event that it awaits. So it can always be waited for again, also when
+// memory has run out.
+class EventMemory {
+public:
+   template<class T>
+   struct Allocator {
+      typedef T value_type;
+      explicit Allocator(EventMemory* memory) : memory(memory) {}
+      template<class U>
+      Allocator(const Allocator<U>& other) : memory(other.memory) {}
+      T* allocate(std::size_t) {
+         static_assert(sizeof(T) <= sizeof memory->_room);
+         return reinterpret_cast<T*>(memory->_room);
+      }
+      void deallocate(T*, std::size_t) {}
+      bool operator==(const Allocator& other) const { return memory == other.memory; }
+      bool operator!=(const Allocator& other) const { return memory != other.memory; }
+
+      EventMemory* memory;
+   };
+
+private:
+   alignas(std::max_align_t) char _room[512];
+};
 
 // Accepts connections and looks after them. It outlives its service for as long as answers are under way.
 class Server : public virtual ConnectionOwner, public ObjectImpl {
@@ -150,22 +172,26 @@ public:
    bool HasHandler(const RequestHandler* handler) override { return handler == _currentHandler; }
    Service::Logger* GetLogger() override { return _logger; }
    const Limits& GetLimits() override { return _limits; }
+   void WarnOfShortage(const char* what) override;
    void Forget(Connection* connection) override;
 
 private:
-   typedef asio::posix::basic_stream_descriptor<Executor> Listener;
+   struct Listener : asio::posix::basic_stream_descriptor<Executor> {
+      using basic_stream_descriptor::basic_stream_descriptor;
+      EventMemory memory;
+   };
    enum class Next { Accept, AwaitClients, Pause };
 
    // These expect the lock held.
    void AwaitClients();
-   void AwaitTick();
+   bool AwaitTick();
 
    // These take the lock, but never hold it while a connection takes its own: connections call back with
    // theirs held.
    void OnClients(const Listener* listener);
    Next Accept(const Listener* listener);
    void Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer);
-   bool MakeRoom();
+   Next MakeRoom();
    void OnTick();
 
    const Ref<Service::Logger> _logger;
@@ -175,12 +201,13 @@ private:
    std::mutex _mutex;  // guards all that follows
    Ref<RequestHandler> _handler;
    std::shared_ptr<Listener> _listener;  // null while stopped
-   bool _outOfDescriptors = false;       // accepting pauses until the next tick
-   long long _nextWarning = 0;           // of that
+   bool _isPaused = false;               // accepts nobody until the next tick
+   long long _nextWarning = 0;           // of a shortage
    RefHashMap<Connection*, Connection> _connections;
    asio::basic_waitable_timer<std::chrono::steady_clock, asio::wait_traits<std::chrono::steady_clock>,
                               Executor>
       _clock;
+   EventMemory _clockMemory;
    bool _ticking = false;
 };
 
@@ -205,9 +232,11 @@ void Server::Stop() {
    {
       std::lock_guard<std::mutex> lock(_mutex);
       if (_listener) {
+         // A child process that is being started may have the socket too, and would keep the port.
+         shutdown(_listener->native_handle(), SHUT_RDWR);
          _listener->close();
          _listener = nullptr;
-         _outOfDescriptors = false;
+         _isPaused = false;
       }
       for (auto& entry : _connections)
          connections.push_back(entry.second);
@@ -227,50 +256,48 @@ void Server::Forget(Connection* connection) {
 }
 
 void Server::AwaitClients() {
-   _listener->async_wait(_listener->wait_read, [self = Ref<Server>(this), listener = _listener](
-                                                  const boost::system::error_code& error) {
-      if (!error)
-         self->OnClients(listener.get());
-   });
+   _listener->async_wait(_listener->wait_read,
+                         asio::bind_allocator(EventMemory::Allocator<char>(&_listener->memory),
+                                              [self = Ref<Server>(this),
+                                               listener = _listener](const boost::system::error_code& error) {
+                                                 if (!error)
+                                                    self->OnClients(listener.get());
+                                              }));
 }
 
 void Server::OnClients(const Listener* listener) {
-   Next next;
-   do {
-      next = Accept(listener);
-   } while (next == Next::Accept);
+   Next next = Next::Accept;
+   while (next == Next::Accept)
+      RunLoopStep([&] { next = Accept(listener); });  // what it throws ends only that connection
    std::lock_guard<std::mutex> lock(_mutex);
    if (listener == _listener.get()) {
-      _outOfDescriptors = next == Next::Pause;
-      if (!_outOfDescriptors)
+      _isPaused = next == Next::Pause && AwaitTick();
+      if (!_isPaused)
          AwaitClients();
    }
-   AwaitTick();
 }
 
 Server::Next Server::Accept(const Listener* listener) {
    std::unique_lock<std::mutex> lock(_mutex);
    if (listener != _listener.get())
       return Next::Pause;
+   const int file = _listener->native_handle();
+   pollfd client = {file, POLLIN, 0};
+   if (!HasDescriptor(file) && poll(&client, 1, 0) > 0) {
+      lock.unlock();
+      return MakeRoom();
+   }
    SocketAddress peer;
-   FileDescriptor socket(
-      accept4(_listener->native_handle(), peer.Get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK));
+   FileDescriptor socket(accept4(file, peer.Get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK));
    const int error = errno;
    lock.unlock();
-   if (!socket.IsOpen()) {
-      if (error == EMFILE || error == ENFILE)
-         return MakeRoom() ? Next::Accept : Next::Pause;
-      return error == ENOBUFS || error == ENOMEM ? Next::Pause : Next::AwaitClients;
+   if (socket.IsOpen()) {
+      Connect(listener, std::move(socket), peer);
+      return Next::Accept;
    }
-   Next next = Next::Accept;
-   if (IsAmongLast(socket)) {
-      if (MakeRoom())
-         MoveDown(socket);
-      else
-         next = Next::Pause;
-   }
-   Connect(listener, std::move(socket), peer);
-   return next;
+   if (error == EMFILE || error == ENFILE)
+      return MakeRoom();
+   return error == ENOBUFS || error == ENOMEM ? Next::Pause : Next::AwaitClients;
 }
 
 void Server::Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer) {
@@ -280,35 +307,53 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
    CreateConnection(std::move(socket), peer.Describe(), own.Describe(), this, connection);
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (listener != _listener.get())
+      if (listener != _listener.get() || !AwaitTick())
          return;
       _connections.emplace(connection, connection);
-      AwaitTick();
    }
    connection->Start();
 }
 
-// Frees a descriptor. False when no connection is idle.
-bool Server::MakeRoom() {
-   const long long now = System::GetMonotonicTime();
-   std::unique_lock<std::mutex> lock(_mutex);
-   if (now >= _nextWarning) {
-      _nextWarning = now + 60 * SECOND;
-      QueuePoolWork([logger = _logger] {
-         LUMARIN_LOG(logger, Service::Logger::Warning,
-                     "Running out of file descriptors: new clients take the place of idle ones, or wait");
-      });
-   }
-   lock.unlock();
-   return IdlePlace::CloseLongestIdle();
+// Frees a descriptor for the next client, who waits if there is none.
+Server::Next Server::MakeRoom() {
+   if (Claim::FreeDescriptor())
+      return Next::Accept;
+   WarnOfShortage(DESCRIPTORS);
+   return Next::Pause;
 }
 
-void Server::AwaitTick() {
+void Server::WarnOfShortage(const char* what) {
+   const long long now = System::GetMonotonicTime();
+   {
+      std::lock_guard<std::mutex> lock(_mutex);
+      if (now < _nextWarning)
+         return;
+      _nextWarning = now + 60 * SECOND;
+   }
+   RunLoopStep([&] {
+      QueuePoolWork([logger = _logger, what] {
+         LUMARIN_LOG(
+            logger, Service::Logger::Warning,
+            "Running out of %1: clients that have been stuck longest are hung up on, and new ones may "
+            "have to wait",
+            what);
+      });
+   });
+}
+
+// False when there is no memory for the first one.
+bool Server::AwaitTick() {
    if (_ticking)
-      return;
-   _ticking = true;
-   _clock.expires_after(TICK);
-   _clock.async_wait([self = Ref<Server>(this)](const boost::system::error_code&) { self->OnTick(); });
+      return true;
+   const auto await = [this] {
+      _clock.expires_after(TICK);
+      _clock.async_wait(asio::bind_allocator(
+         EventMemory::Allocator<char>(&_clockMemory),
+         [self = Ref<Server>(this)](const boost::system::error_code&) { self->OnTick(); }));
+      _ticking = true;
+   };
+   RunLoopStep(await);
+   return _ticking;
 }
 
 void Server::OnTick() {
@@ -316,14 +361,14 @@ void Server::OnTick() {
    {
       std::lock_guard<std::mutex> lock(_mutex);
       _ticking = false;
-      if (_outOfDescriptors && _listener) {
-         _outOfDescriptors = false;
+      if (_isPaused && _listener) {
+         _isPaused = false;
          AwaitClients();
       }
+      if (!_connections.empty())
+         AwaitTick();
       for (auto& entry : _connections)
          connections.push_back(entry.second);
-      if (!connections.empty())
-         AwaitTick();
    }
    const long long now = System::GetMonotonicTime();
    for (Connection* connection : connections)

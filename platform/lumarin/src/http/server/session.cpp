@@ -42,16 +42,20 @@ class CookieSession : public SessionMixin, public ObjectImpl, public boost::intr
 public:
    void CloseSession() override;
 
-   bool IsAnonymous() { return !HasAuthData(); }
+   // Whether it goes when there are too many. Some clients log in with every request and drop the cookie.
+   bool IsReplaceable() { return !HasAuthData() || !hasCookieReturned; }
    bool HasNobodyToTell() { return !HasAuthData() && !HasObjects(); }
    bool IsIdleSince(long long time) const { return requests == 0 && GetLastActive() < time; }
    long long GetLastRequest() const { return GetLastActive(); }
 
    const std::string secret = MakeSecret();
 
+   std::atomic<bool> hasCookieReturned{false};
+
    // These belong to the table.
    std::atomic<int> requests{1};                 // under way
    std::atomic<long long> placedAt{NOT_IN_ROW};  // when it went to the end of the row
+   std::atomic<bool> wasEntered{false};          // since then
    std::atomic<bool> isOpen{false};
 };
 
@@ -62,7 +66,7 @@ public:
 // - A request enters under the lock of the session's shelf. Who takes a session out because it has no request
 //   looks under that lock too.
 // - Sessions come and go, and the row changes, under the table's lock, which is taken before a shelf's.
-// - An open session without a request and without a user stands in the row. Others may; they step out when
+// - An open session that is replaceable and has no request stands in the row. Others may; they step out when
 //   they reach its front.
 class SessionTable {
 public:
@@ -88,6 +92,7 @@ private:
    template<class Test>
    Ref<CookieSession> RemoveIf(CookieSession* session, const Test& test);
    Ref<CookieSession> RemoveLongestIdle();
+   void Place(CookieSession* session);
    void StepOut(CookieSession* session);
    void ScheduleSweep();
 
@@ -119,6 +124,7 @@ Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
    if (entry == shelf.sessions.end())
       return nullptr;
    ++entry->second->requests;
+   entry->second->wasEntered = true;
    return entry->second;
 }
 
@@ -137,8 +143,7 @@ bool SessionTable::Add(CookieSession* session) {
       shelf.sessions.emplace(session->secret, session);
       session->isOpen = true;
       ++_count;
-      _row.push_back(*session);
-      session->placedAt = session->GetLastRequest();
+      Place(session);
    }
    if (evicted && evicted->HasNobodyToTell())
       evicted->CloseSession();
@@ -153,11 +158,16 @@ void SessionTable::Leave(CookieSession* session) {
    if (--session->requests > 0 || now - session->placedAt < ROW_PRECISION)
       return;
    std::lock_guard<BriefMutex> lock(_mutex);
-   if (session->isOpen) {
-      StepOut(session);
-      _row.push_back(*session);
-      session->placedAt = now;
-   }
+   if (session->isOpen)
+      Place(session);
+}
+
+// Puts it at the end of the row.
+void SessionTable::Place(CookieSession* session) {
+   StepOut(session);
+   _row.push_back(*session);
+   session->placedAt = session->GetLastRequest();
+   session->wasEntered = false;
 }
 
 Ref<CookieSession> SessionTable::Remove(CookieSession* session) {
@@ -184,8 +194,12 @@ Ref<CookieSession> SessionTable::RemoveLongestIdle() {
    Ref<CookieSession> removed;
    while (!removed && !_row.empty()) {
       CookieSession* session = &_row.front();
+      if (session->wasEntered) {  // but too soon for Leave to move it
+         Place(session);
+         continue;
+      }
       StepOut(session);  // before the test, so that a request which ends meanwhile brings it back
-      removed = RemoveIf(session, [session] { return session->requests == 0 && session->IsAnonymous(); });
+      removed = RemoveIf(session, [session] { return session->requests == 0 && session->IsReplaceable(); });
    }
    return removed;
 }
@@ -234,15 +248,29 @@ void SessionTable::Sweep() {
          session->CloseSession();
 }
 
-// A request under way, as seen from its session: it is held until the response is complete or the client
-// gone.
-class Visit : public ObjectImpl {
+class VisitImpl : public virtual Visit, public ObjectImpl {
 public:
-   explicit Visit(CookieSession* session) : _session(session) {}
-   ~Visit() override { Table().Leave(_session); }
+   explicit VisitImpl(CookieSession* session) : _session(session) {}
+   ~VisitImpl() override {
+      Pause();
+      if (_givesWay && _session->IsReplaceable())
+         _session->CloseSession();
+   }
+
+   void Pause() override {
+      if (!std::exchange(_isPaused, true))
+         Table().Leave(_session);
+   }
+   void Resume() override {
+      if (_isPaused && Table().Enter(_session->secret))
+         _isPaused = false;
+   }
+   void GiveWay() override { _givesWay = true; }
 
 private:
    const Ref<CookieSession> _session;
+   bool _isPaused = false;
+   bool _givesWay = false;
 };
 
 // Begins a request of the session that a cookie of that name brings; null when none does. A client may send
@@ -256,8 +284,10 @@ Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
       const std::size_t end = std::min(cookies.find(';', begin), cookies.size());
       const std::size_t value = begin + name.size() + 1;
       if (value <= end && cookies.compare(begin, name.size(), name) == 0 && cookies[value - 1] == '=') {
-         if (Ref<CookieSession> session = Table().Enter({&cookies[value], end - value}))
+         if (Ref<CookieSession> session = Table().Enter({&cookies[value], end - value})) {
+            session->hasCookieReturned = true;
             return session;
+         }
       }
       begin = end + 1;
    }
@@ -285,7 +315,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
          return noRoom;
       result = made;
    }
-   const Ref<Visit> visit(new Visit(session));
+   const Ref<Visit> visit(new VisitImpl(session));
    if (ServerResponse* served = AsServed(response))
       served->HoldWhileUnderWay(visit);
    if (result == made)

@@ -1,0 +1,118 @@
+#include "claim.h"
+
+#include <mutex>
+
+#include <lumarin/date_time.h>
+#include <boost/intrusive/list.hpp>
+
+namespace Lumarin {
+namespace Http {
+
+namespace intrusive = boost::intrusive;
+
+namespace {
+
+const long long LEAST_STUCK_TIME = 1000000;
+const long long LEAST_PROGRESS = 1024;
+
+// What a request may hold uncounted while the server is busy with it.
+const long long ORDINARY = 64 * 1024;
+const long long SMALL = 128 * 1024;
+
+}  // namespace
+
+// The claims of the process, whichever service they belong to.
+struct Claim::Rows {
+   template<class Tag>
+   using Row = intrusive::list<Claim, intrusive::base_hook<intrusive::list_base_hook<intrusive::tag<Tag>>>>;
+
+   // Puts the claim at the row's end, or nowhere.
+   template<class Tag>
+   static void Place(Row<Tag>& row, Claim* claim, bool belongsThere) {
+      if (static_cast<intrusive::list_base_hook<intrusive::tag<Tag>>*>(claim)->is_linked())
+         row.erase(row.iterator_to(*claim));
+      if (belongsThere)
+         row.push_back(*claim);
+   }
+
+   void SetBytes(Claim* claim, long long bytes) {
+      allBytes += bytes - claim->_bytes;
+      claim->_bytes = bytes;
+   }
+
+   // Gives the connection, which is to be told once the lock is released.
+   Ref<Connection> Forfeit(Claim* claim) {
+      Place(forDescriptor, claim, false);
+      Place(forMemory, claim, false);
+      SetBytes(claim, 0);
+      claim->_isForfeited = true;
+      return claim->_connection;
+   }
+
+   std::mutex mutex;  // guards all that follows
+   // The longest stuck first.
+   Row<ForDescriptor> forDescriptor;  // those that await their clients
+   Row<ForMemory> forMemory;          // those that hold some
+   std::atomic<long long> allBytes{0};
+};
+
+Claim::Rows& Claim::GetRows() {
+   static auto* const rows = new Rows;
+   return *rows;
+}
+
+void Claim::Update(bool awaitsClient, long long heldBytes, long long moved) {
+   const long long bytes = awaitsClient || heldBytes > ORDINARY ? std::min(heldBytes, _ceiling / 2) : 0;
+   const bool isEmpty = !awaitsClient && bytes == 0;
+   if (std::exchange(_isEmpty, isEmpty) && isEmpty)
+      return;
+   const long long now = System::GetMonotonicTime();
+   const std::lock_guard<std::mutex> lock(_rows.mutex);
+   const bool hasMoved = moved - _movedBefore >= LEAST_PROGRESS;
+   if (_isForfeited && !hasMoved && !isEmpty)
+      return;
+   _isForfeited = false;
+   const bool wasAwaiting = list_base_hook<intrusive::tag<ForDescriptor>>::is_linked();
+   if (hasMoved || awaitsClient != wasAwaiting || (bytes > 0) != (_bytes > 0)) {
+      _stuckSince = now;
+      _movedBefore = moved;
+      _rows.Place(_rows.forDescriptor, this, awaitsClient);
+      _rows.Place(_rows.forMemory, this, bytes > 0);
+   }
+   _rows.SetBytes(this, bytes);
+}
+
+void Claim::KeepCeiling() {
+   if (_rows.allBytes <= _ceiling)
+      return;
+   const long long begin = System::GetMonotonicTime();
+   std::unique_lock<std::mutex> lock(_rows.mutex);
+   while (_bytes > 0 && _rows.allBytes > _ceiling) {
+      Claim* chosen = &_rows.forMemory.front();
+      // Who has moved since the begin was asked already.
+      const long long stuckUntil = _bytes > SMALL ? begin - LEAST_STUCK_TIME : begin;
+      if (chosen->_stuckSince >= stuckUntil)
+         chosen = this;
+      const Ref<Connection> connection = _rows.Forfeit(chosen);
+      lock.unlock();
+      connection->GiveWay(MEMORY);
+      lock.lock();
+   }
+}
+
+bool Claim::FreeDescriptor() {
+   const long long stuckUntil = System::GetMonotonicTime() - LEAST_STUCK_TIME;
+   Rows& rows = GetRows();
+   while (true) {
+      std::unique_lock<std::mutex> lock(rows.mutex);
+      if (rows.forDescriptor.empty() || rows.forDescriptor.front()._stuckSince > stuckUntil)
+         return false;
+      const Ref<Connection> connection = rows.Forfeit(&rows.forDescriptor.front());
+      lock.unlock();
+      if (connection->GiveWay(DESCRIPTORS))
+         return true;
+   }
+}
+
+}  // namespace Http
+}  // namespace Lumarin

@@ -1,0 +1,190 @@
+#include <fcntl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <thread>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "captured_log.h"
+#include "event.h"
+#include "http_fixture.h"
+
+// What is held for clients has a ceiling, and who has been stuck longest gives way.
+namespace Lumarin {
+namespace Http {
+namespace {
+
+using testing::HasSubstr;
+
+const int SMALL_BUFFER = 100000;
+const std::string UNFINISHED_BODY = "POST / HTTP/1.1\r\nContent-Length: 100000\r\n\r\n";
+
+void Sleep(int milliseconds) {
+   std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+// Answers with so much text as the path says, when it has read the request.
+void Answer(Request* request, Response* response) {
+   char buffer[1000];
+   while (request->Read(buffer, sizeof buffer) > 0) {
+   }
+   response->SendStatus(ResponseCode::Ok, std::string(std::stoi(request->GetUri().substr(1)), 'x'));
+}
+
+// Leaves the process only so many descriptors.
+class FewDescriptors {
+public:
+   explicit FewDescriptors(int count) {
+      getrlimit(RLIMIT_NOFILE, &_before);
+      const int firstFree = dup(STDERR_FILENO);
+      close(firstFree);
+      _limit = firstFree + count;
+      const rlimit few = {static_cast<rlim_t>(_limit), _before.rlim_max};
+      setrlimit(RLIMIT_NOFILE, &few);
+   }
+   ~FewDescriptors() { setrlimit(RLIMIT_NOFILE, &_before); }
+
+   int Get() const { return _limit; }
+   int CountFree() const {
+      int count = 0;
+      for (int file = 0; file < _limit; ++file)
+         count += fcntl(file, F_GETFD) < 0;
+      return count;
+   }
+
+private:
+   rlimit _before;
+   int _limit;
+};
+
+class HttpCeilingTest : public HttpServerTest {
+protected:
+   // Sends the text, and then does nothing for some time.
+   RawClient& Stall(const std::string& text) {
+      RawClient& client = *_clients.emplace_back(std::make_unique<RawClient>(GetPort(), SMALL_BUFFER));
+      client.Send(text);
+      return client;
+   }
+
+   std::vector<std::unique_ptr<RawClient>> _clients;
+};
+
+TEST_F(HttpCeilingTest, WhoHasBeenStuckLongestGivesWayWhenMemoryRunsOut) {
+   CapturedLog log;
+   Configure({{"maxUnfinishedMegabytes", "40"}});
+   Serve(Answer);
+   const std::string large = "GET /10000000 HTTP/1.1\r\n\r\n";
+   const std::string head = "GET /1 HTTP/1.1\r\nX-Long: " + std::string(50000, 'x');
+   RawClient& halfHead = Stall(head);
+   for (int i = 0; i < 10; ++i)
+      Stall(large);
+   EXPECT_TRUE(halfHead.IsClosed());
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre(HasSubstr("8 : Running out of memory for clients")));
+
+   // Whoever goes on is served.
+   RawClient& late = Stall(head);
+   late.Send("\r\n\r\n");
+   EXPECT_EQ(200, late.Receive().status);
+   Sleep(1100);
+   EXPECT_EQ(10000000u, Ask(large).body.size());
+}
+
+// The system tells only of a lot of room that the client has taken anything.
+TEST_F(HttpCeilingTest, ASlowClientGetsItsAnswer) {
+   Configure({{"stallTimeout", "1"}});
+   Serve(Answer);
+   RawClient& client = Stall("GET /12000000 HTTP/1.1\r\n\r\n");
+   std::size_t count = 0;
+   for (int i = 0; i < 60; ++i) {
+      count += client.ReceiveBytes(5000).size();
+      Sleep(50);
+   }
+   EXPECT_EQ(60 * 5000u, count);
+   EXPECT_EQ(12000000 - count, client.ReceiveBytes(12000000 - count).size());
+}
+
+TEST_F(HttpCeilingTest, TheLongestIdleMakeRoomWhenDescriptorsRunOut) {
+   Serve([](Request*, Response* response) { response->Finish(); });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   const auto ask = [](RawClient& client) {
+      client.Send(GET_REQUEST);
+      return client.Receive().status;
+   };
+   const auto connect = [&] { return ask(*clients.emplace_back(std::make_unique<RawClient>(GetPort()))); };
+   for (int i = 0; i < 100; ++i) {
+      connect();
+      if (i == 3)  // these must be the oldest, however late the server's threads are
+         std::this_thread::sleep_for(std::chrono::milliseconds(500));
+   }
+   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+   ask(*clients[0]);
+
+   CapturedLog log;
+   {
+      const FewDescriptors few(16);
+      for (int i = 0; i < 3; ++i)
+         EXPECT_EQ(200, connect());
+   }
+
+   for (int i : {1, 2, 3})
+      EXPECT_TRUE(clients[i]->IsClosed()) << i;
+   for (int i : {0, 4, 99})
+      EXPECT_EQ(200, ask(*clients[i])) << i;
+   while (log.GetLines().empty())
+      std::this_thread::yield();
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre(HasSubstr("8 : Running out of file descriptors")));
+}
+
+// A byte now and then keeps no descriptor.
+TEST_F(HttpCeilingTest, UnfinishedRequestsMakeRoomWhenDescriptorsRunOut) {
+   Serve(Answer);
+   for (int i = 0; i < 100; ++i)
+      Stall(UNFINISHED_BODY);
+   for (int i = 0; i < 12; ++i) {
+      Sleep(100);
+      for (auto& client : _clients)
+         client->Send("x");
+   }
+   const FewDescriptors few(10);
+   for (int i = 0; i < 10; ++i)
+      EXPECT_EQ(200, Stall("GET /1 HTTP/1.1\r\n\r\n").Receive().status) << i;
+}
+
+TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
+   std::mutex mutex;
+   std::vector<Ref<Response>> open;
+   Serve([&](Request*, Response* response) {
+      const std::lock_guard<std::mutex> lock(mutex);
+      open.push_back(response);
+   });
+   const FewDescriptors few(30);
+   // The clients have descriptors of their own.
+   const pid_t child = fork();
+   if (child == 0) {
+      sockaddr_in address = {};
+      address.sin_family = AF_INET;
+      address.sin_port = htons(GetPort());
+      address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+      for (int i = 0; i < 60; ++i) {
+         const int client = socket(AF_INET, SOCK_STREAM, 0);
+         if (client < 0)
+            close(3 + i);
+         else if (connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0)
+            send(client, GET_REQUEST, sizeof GET_REQUEST - 1, MSG_NOSIGNAL);
+      }
+      pause();
+   }
+   Sleep(2500);
+   EXPECT_GE(few.CountFree(), few.Get() / 8);
+   kill(child, SIGKILL);
+   waitpid(child, nullptr, 0);
+   const std::lock_guard<std::mutex> lock(mutex);
+   EXPECT_GT(open.size(), 5u);
+   open.clear();
+}
+
+}  // namespace
+}  // namespace Http
+}  // namespace Lumarin

@@ -1,0 +1,89 @@
+#include <atomic>
+#include <cstdlib>
+#include <new>
+#include <thread>
+
+#include <gtest/gtest.h>
+#include <lumarin/thread.h>
+
+#include "event.h"
+#include "http_fixture.h"
+
+namespace {
+
+// While it is positive, one of so many allocations fails, but for those of the threads that run a test.
+std::atomic<int> failureRate(0);
+std::atomic<unsigned> allocations(0);
+thread_local bool isTester = false;
+
+}  // namespace
+
+// Those of the libraries come here too.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+   const int rate = failureRate.load(std::memory_order_relaxed);
+   // Multiplied, so that the failures don't keep step with what allocates.
+   if (rate > 0 && !isTester && (allocations++ * 2654435761u >> 8) % rate == 0)
+      throw std::bad_alloc();
+   if (void* const memory = std::malloc(size ? size : 1))
+      return memory;
+   throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+   std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+   std::free(memory);
+}
+
+namespace Lumarin {
+namespace Http {
+namespace {
+
+class ScarceMemory {
+public:
+   explicit ScarceMemory(int rate) { isTester = true, failureRate = rate; }
+   ~ScarceMemory() { failureRate = 0, isTester = false; }
+};
+
+// Whatever fails, it ends one request or one connection: the client hears of it, and the next one is served.
+TEST_F(HttpServerTest, MemoryThatRunsOutEndsOnlyAConnection) {
+   Serve([](Request* request, Response* response) {
+      std::string body;
+      char buffer[1000];
+      for (int count; (count = request->Read(buffer, sizeof buffer)) > 0;)
+         body.append(buffer, count);
+      if (request->GetUri() == "/later")
+         return System::GetThreadPool()->QueueWork(
+            [late = Ref<Response>(response), body] { late->SendStatus(ResponseCode::Ok, body); });
+      WriteText(response, body);
+      response->Finish();
+   });
+   const std::string body(200000, 'x');
+   const std::string requests[] = {GET_REQUEST, "POST / HTTP/1.1\r\nContent-Length: 200000\r\n\r\n" + body,
+                                   "POST /later HTTP/1.1\r\nContent-Length: 200000\r\n\r\n" + body};
+   int served = 0, failed = 0;
+   for (const int rate : {10, 30, 100, 1000}) {
+      const ScarceMemory scarce(rate);
+      for (int i = 0; i < 60; ++i) {
+         try {
+            RawClient client(GetPort());
+            for (int j = 0; j < 3; ++j) {
+               const std::string& request = requests[(i + j) % 3];
+               client.Send(request.substr(0, 20));
+               client.Send(request.substr(20));
+               ++(client.Receive().status == 200 ? served : failed);
+            }
+         } catch (const std::runtime_error& error) {
+            EXPECT_STRNE("the server is silent", error.what()) << rate;
+            ++failed;
+         }
+      }
+   }
+   EXPECT_GT(served, 0);
+   EXPECT_GT(failed, 0);
+   EXPECT_EQ(200, Ask(GET_REQUEST).status);
+}
+
+}  // namespace
+}  // namespace Http
+}  // namespace Lumarin
