@@ -81,6 +81,8 @@ TEST_F(HttpCeilingTest, WhoHasBeenStuckLongestGivesWayWhenMemoryRunsOut) {
    for (int i = 0; i < 10; ++i)
       Stall(large);
    EXPECT_TRUE(halfHead.IsClosed());
+   while (log.GetLines().empty())
+      std::this_thread::yield();
    EXPECT_THAT(log.GetLines(), testing::ElementsAre(HasSubstr("8 : Running out of memory for clients")));
 
    // Whoever goes on is served.
@@ -93,15 +95,15 @@ TEST_F(HttpCeilingTest, WhoHasBeenStuckLongestGivesWayWhenMemoryRunsOut) {
 
 // The system tells only of a lot of room that the client has taken anything.
 TEST_F(HttpCeilingTest, ASlowClientGetsItsAnswer) {
-   Configure({{"stallTimeout", "1"}});
+   Configure({{"stallTimeout", "2"}});
    Serve(Answer);
    RawClient& client = Stall("GET /12000000 HTTP/1.1\r\n\r\n");
    std::size_t count = 0;
-   for (int i = 0; i < 60; ++i) {
+   for (int i = 0; i < 100; ++i) {
       count += client.ReceiveBytes(5000).size();
       Sleep(50);
    }
-   EXPECT_EQ(60 * 5000u, count);
+   EXPECT_EQ(100 * 5000u, count);
    EXPECT_EQ(12000000 - count, client.ReceiveBytes(12000000 - count).size());
 }
 
