@@ -19,13 +19,16 @@
 //
 // - Clients that stall for a minute in the middle of something are hung up on ("stallTimeout"), and the last
 //   answer has 30 seconds to get through ("lingerTimeout").
-// - Idle connections live for 20 minutes, longer than clients keep theirs ("idleTimeout"). When the process
-//   has only a few descriptors left, a new client takes the place of the one that has been idle longest.
+// - Idle connections live for 20 minutes, longer than clients keep theirs ("idleTimeout").
 // - A client that has vanished is found within three minutes, also while its answer is due. What is answered
 //   then is dropped. A client that has only closed its sending side still gets its answer.
-// - All unfinished requests of the process together hold some 1,024 MB at most, 512 at 32 bits
-//   ("maxUnfinishedMegabytes"). Beyond that a head gets status 503, and the read of a body throws; large
-//   requests are refused before small ones.
+// - What is held for all clients of the process together has a ceiling: unfinished requests, large ones that
+//   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
+//   ("maxUnfinishedMegabytes").
+// - When that is reached, or the process has only a few descriptors left, the client is hung up on that has
+//   been stuck longest; to move less than a kilobyte doesn't count. While none is stuck, a large request or
+//   answer that finds no room ends itself, and new clients wait for a descriptor.
+// - Memory that runs out all the same ends a request or a connection, never the process.
 //
 // The names are settings below "lumarin/http/", times in seconds, for the services that are made afterwards.
 // A value that is no number or below 1 leaves the default, with a warning.
@@ -147,8 +150,9 @@ void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<Ht
 // the response. Gives 0 for a session that was found and 1 for a new one. For other results `out` is
 // untouched: -1, no more sessions can be made; 2, the client must authenticate itself first.
 //
-// All cookie names share one table of sessions. A session is closed after 30 minutes without a request, or
-// earlier when there are too many and nobody has logged in to it.
+// All cookie names share one table of sessions. A session is closed after 30 minutes without a request. When
+// there are too many, the one without a request for longest goes earlier, unless a user has logged in to it
+// and its cookie has come back. A request that its client leaves unfinished keeps no session.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
 
 // Lets the host decide in place of all that; an empty resolver brings the built-in one back. It is for hosts

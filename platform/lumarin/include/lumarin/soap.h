@@ -14,8 +14,7 @@
 // time and may answer from any thread, long after it returned. Each request gets exactly one answer: a reply
 // that is released without being ended answers with a fault by itself.
 //
-// What a handler has read of an unfinished request counts against the HTTP server's ceiling for those; beyond
-// it the next read fails.
+// What a handler has read of a request counts against the HTTP server's ceiling until it answers.
 namespace LUMARIN_PUBLIC Lumarin {
 
 namespace Soap {
