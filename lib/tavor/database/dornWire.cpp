@@ -84,7 +84,7 @@ void DornWire::PutField(const std::string& path, Type*, Any* value) {
    SerializeObjectToConfig(value, *stored.view, "/", nullptr);
    stored.config->Save();
    // The error is logged, and the text has its secrets in the clear.
-   if (const int result = Dorn_Set(*this, path.c_str(), text.c_str()); result < 0)
+   if (const int result = Dorn_Set(*this, path.c_str(), std::move(text)); result < 0)
       throw DornSetError(path, NOT_SHOWN, result);
 }
 

@@ -109,13 +109,20 @@ int Dorn_GetAbsPath(DornCtx* ctx, const char* path, char* out) {
 }
 
 int Dorn_Set(DornCtx* ctx, const char* path, const char* text) {
+   return text ? Dorn_Set(ctx, path, std::string(text)) : DORN_BAD_ARGUMENT;
+}
+
+int Dorn_Set(DornCtx* ctx, const char* path, std::string text) {
    return WithPath(ctx, path, [&](std::string& plain) {
-      return text ? ctx->Write({Change::SET, std::move(plain), MakeText(text)}) : DORN_BAD_ARGUMENT;
+      if (text.find('\0') != std::string::npos)
+         return int{DORN_BAD_ARGUMENT};
+      return ctx->Write(
+         {Change::SET, std::move(plain), std::make_shared<const std::string>(std::move(text))});
    });
 }
 
 int Dorn_SetInt(DornCtx* ctx, const char* path, int value) {
-   return Dorn_Set(ctx, path, std::to_string(value).c_str());
+   return Dorn_Set(ctx, path, std::to_string(value));
 }
 
 int Dorn_GetInt(DornCtx* ctx, const char* path, int* out) {

@@ -59,9 +59,7 @@ DornContext::ConstValue::operator int() const {
 }
 
 DornContext::Value& DornContext::Value::operator=(const std::string& text) {
-   const bool wouldBeCut = text.find('\0') != std::string::npos;
-   if (const int result = wouldBeCut ? DORN_BAD_ARGUMENT : Dorn_Set(_ctx, _path.c_str(), text.c_str());
-       result < 0)
+   if (const int result = Dorn_Set(_ctx, _path.c_str(), text); result < 0)
       throw DornSetError(_path, text, result);
    return *this;
 }

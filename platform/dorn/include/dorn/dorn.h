@@ -62,6 +62,7 @@ int Dorn_GetAbsPath(DornCtx* ctx, const char* path, char* out);  // `path` may b
 
 // Values. A write below an entry that was removed is dropped, with result 0: it must not revive the entry.
 int Dorn_Set(DornCtx* ctx, const char* path, const char* text);
+int Dorn_Set(DornCtx* ctx, const char* path, std::string text);  // spares a copy when it is moved there
 int Dorn_SetInt(DornCtx* ctx, const char* path, int value);
 int Dorn_GetInt(DornCtx* ctx, const char* path, int* out);           // unset gives the declared default
 int Dorn_AllocGet(DornCtx* ctx, int, const char* path, char** out);  // null when unset; for `free`
