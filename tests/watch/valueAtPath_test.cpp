@@ -2,6 +2,8 @@
 
 #include <tavor/box.h>
 #include <tavor/dynamicType.h>
+#include <tavor/propertyCache.h>
+#include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "rackFixture.h"
@@ -207,6 +209,26 @@ TEST_F(ValueAtPathTest, PathsLeadIntoObjectsOfRunTimeTypes) {
    EXPECT_THAT(send(value), HasSubstr("xsi:type=\"Mode\">on<"));
    ExtractValueAtPropertyPath(_setup, _property, R"(setup.extra.sockets["b"].modes)", value);
    EXPECT_THAT(send(value), HasSubstr("xsi:type=\"Mode\">on</Mode><Mode xsi:type=\"Mode\">off<"));
+
+   // A client's cache finds the same item, and takes the tag.
+   typedef Core::PropertyCollector::Change Change;
+   typedef Core::PropertyCollector::ObjectUpdate Update;
+   const PropertyPath path = R"(setup.extra.sockets["b"].mode)";
+   ExtractValueAtPropertyPath(_setup, _property, path, value);
+   Ref<Any> on, socket;
+   DeserializeSoapToObject(send(value), on, GetVersionMap()->GetVersion("test.watch.version1"), nullptr,
+                           nullptr);
+   ExtractValueAtPropertyPath(_setup, _property, R"(setup.extra.sockets["b"])", socket);
+   socketType->GetProperty("mode")->SetEnum(Unbox<DataObject*>(socket), "off");
+   Ref<PropertyCache> cache;
+   CreatePropertyCache(false, cache);
+   Ref<DataArray<Update>> batch(
+      NewDataArray(new Update(Update::Kind::Enter, new MoRef(GetMoType<Rack>(), "rack"),
+                              NewDataArray(new Change(PropertyPath("setup"), Change::Op::Assign, _setup),
+                                           new Change(path, Change::Op::Assign, on)),
+                              nullptr)));
+   cache->ApplyUpdates(batch);
+   EXPECT_EQ(socketType->GetProperty("mode")->GetEnum(Unbox<DataObject*>(socket)), "on");
 
    Ref<ManagedTypeInfoWrapper> panel;
    CreateManagedTypeInfoWrapper(Describe(Type::KIND_MANAGED_OBJECT, "Panel"), Wrap(GetType<ManagedObject>()),

@@ -17,9 +17,6 @@ namespace {
 // How all namespaces of WS-Security begin.
 const char WSS_PREFIX[] = "http://docs.oasis-open.org/wss";
 
-// More than any version's has. Each of many elements may stand in one that takes megabytes.
-const std::size_t MAX_NAMESPACE_LENGTH = 1000;
-
 bool IsWss(const char* namespaceUri) {
    return std::strncmp(namespaceUri, WSS_PREFIX, sizeof WSS_PREFIX - 1) == 0;
 }
@@ -49,8 +46,8 @@ class HeaderElementHandler : public ContextHandler {
 public:
    HeaderElementHandler(ParsedRequest& request, const char* namespaceUri, const char* localName)
       : _request(request), _localName(localName), _checker(request) {
-      if (_localName == "versionURI")
-         _namespace.assign(namespaceUri, strnlen(namespaceUri, MAX_NAMESPACE_LENGTH));
+      if (_localName == "versionURI")  // many others may stand in one long namespace
+         _namespace = namespaceUri;
    }
 
    bool UsesXsiType() override { return true; }
