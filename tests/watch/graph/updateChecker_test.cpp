@@ -320,6 +320,7 @@ TEST_F(UpdateCheckerTest, ASuccessorAtTheSameAddressIsNotTakenForItsPredecessor)
       }
    };
    EXPECT_EQ(Next(), "modify d1 name=new; modify rack name=top");
+   _server->afterLookup = {};  // the filter looks once more when it ends
 }
 
 TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherType) {
