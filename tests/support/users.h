@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <thread>
 
 #include <lumarin/impersonate.h>
 
@@ -10,7 +11,11 @@ class Users {
 public:
    Users() { Lumarin::Impersonate::SetImpersonateManager(_manager); }
    Users(const Users&) = delete;
-   ~Users() { Lumarin::Impersonate::SetImpersonateManager(nullptr); }
+   ~Users() {
+      while (_manager->running > 0)  // a thread may have answered, and not yet gone back to the process
+         std::this_thread::yield();
+      Lumarin::Impersonate::SetImpersonateManager(nullptr);
+   }
 
    static Lumarin::Session* GetCurrent() { return Manager::current; }
    void Refuse(Lumarin::Session* session) { _manager->refused = session; }
@@ -20,15 +25,21 @@ private:
    public:
       bool IsImpersonatingSession(Lumarin::Session* session) override { return current == session; }
       bool Impersonate(Lumarin::Session* session) override {
-         return current == nullptr && session != refused && (current = session);
+         if (current != nullptr || session == refused)
+            return false;
+         running++;
+         current = session;
+         return true;
       }
       bool RevertToSelf(Lumarin::Session*) override {
          current = nullptr;
+         running--;
          return true;
       }
 
       static inline thread_local Lumarin::Session* current = nullptr;
       std::atomic<Lumarin::Session*> refused{nullptr};
+      std::atomic<int> running{0};  // threads that are some user
    };
 
    const Lumarin::Ref<Manager> _manager{new Manager()};
