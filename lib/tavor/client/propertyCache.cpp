@@ -154,6 +154,7 @@ private:
 void PropertyCacheImpl::ApplyUpdates(Ref<DataArray<ObjectUpdate>>& updates) {
    if (updates == nullptr)
       return;
+   const Lumarin::Service::HeldLog heldLog;
    const ScopedLock lock(this);
    std::vector<MoRef*> leaving;
    for (int i = 0; i < updates->GetLength(); i++) {
@@ -292,6 +293,7 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
 void PropertyCacheImpl::GetAnyProperty(const std::string& moId, const std::string& propName,
                                        Ref<Any>& result) {
    const Ref<Any> previous = std::move(result);  // released after the lock; the names may stand in it
+   const Lumarin::Service::HeldLog heldLog;
    const ScopedLock lock(this);
    const auto object = _objects.find(moId);
    if (object == _objects.end()) {
