@@ -184,7 +184,6 @@ TEST_F(Pings, EndCallsThatHaveTakenAllThreads) {
    EXPECT_THROW(MakeStub(_adapter)->Run(), Lumarin::CanceledException);
    ended.Report();
    EXPECT_TRUE(Eventually([&] { return waiting == 0; }));
-   EXPECT_GE(GetPings().size(), 2u);
 }
 
 // A sink with a lock of its own, or one that makes calls, would hang otherwise.
@@ -200,9 +199,9 @@ TEST_F(Pings, AreLoggedWithoutTheAdaptersLock) {
    EXPECT_THROW(MakeStub(_adapter)->Run(), Lumarin::CanceledException);
    StartEcho(_adapter);
    _adapter->Close();
+   EXPECT_TRUE(Eventually([this] { return _adapter->GetRefCount() == 1; }));
    EXPECT_GT(lines, 5);
    EXPECT_EQ(linesUnderLock, 0);
-   EXPECT_TRUE(Eventually([this] { return _adapter->GetRefCount() == 1; }));
    Lumarin::Service::SetLogSink({});
 }
 

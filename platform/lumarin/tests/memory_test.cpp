@@ -4,10 +4,12 @@
 #include <thread>
 
 #include <gtest/gtest.h>
+#include <lumarin/http_client.h>
 #include <lumarin/thread.h>
 
 #include "event.h"
 #include "http_fixture.h"
+#include "scripted_server.h"
 
 namespace {
 
@@ -82,6 +84,51 @@ TEST_F(HttpServerTest, MemoryThatRunsOutEndsOnlyAConnection) {
    EXPECT_GT(served, 0);
    EXPECT_GT(failed, 0);
    EXPECT_EQ(200, Ask(GET_REQUEST).status);
+}
+
+// Whatever fails, it ends one request, also one that waits for its turn or for its server's address.
+TEST(HttpClient, MemoryThatRunsOutEndsOnlyARequest) {
+   ReservedPort port;
+   port.Listen();
+   std::thread server([&port] {
+      isTester = true;
+      for (int socket; (socket = port.Accept()) >= 0;) {
+         Peer peer(socket);
+         while (!peer.ReadRequest().empty())
+            peer.Send(MakeResponse(std::string(20000, 'x'), "200 OK", "Set-Cookie: a=1\r\n"));
+      }
+   });
+   std::atomic<int> answered{0}, failed{0};
+   for (const char* host : {"127.0.0.1", "localhost"}) {
+      Ref<ConnectionSpec> spec;
+      CreateTcpConnectionSpec(host, port.GetPort(), spec);
+      Ref<CookieStore> cookies;
+      CreateCookieStore(cookies);
+      Ref<HttpConnectionPool> pool;
+      CreateHttpConnectionPool(1, 1000, 1, pool);
+      Ref<UserAgent> agent;
+      CreateHttpUserAgent(spec, cookies, pool, agent);
+      for (const int rate : {2, 5, 20, 100}) {
+         const ScarceMemory scarce(rate);
+         for (int i = 0; i < 100; ++i) {
+            Event ended;
+            const RequestDone done = [&](Exception* error, ClientResponse*, PendingRequestItem*) {
+               ++(error ? failed : answered);
+               ended.Report();
+            };
+            Ref<ClientRequest> request;
+            CreateHttpRequest(METHOD_GET, "/", request);
+            Ref<PendingRequestItem> first, second;
+            agent->SendRequest(request, done, first);
+            agent->SendRequest(request, done, second);
+            EXPECT_TRUE(ended.Wait(2));
+         }
+      }
+   }
+   port.StopListening();
+   server.join();
+   EXPECT_GT(answered, 0);
+   EXPECT_GT(failed, 0);
 }
 
 }  // namespace
