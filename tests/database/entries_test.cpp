@@ -27,6 +27,8 @@ const std::string WITHOUT_NUMBER = Stored({{"_tavor_config_serialize_version", "
                                            {"_type", "rack.Port[]"},
                                            {"_length", "1"},
                                            {"e[0]/_type", "rack.Port"}});
+const std::string WITHOUT_PORTS =
+   Stored({{"_type", "rack.Module"}, {"ports/_type", "rack.Port[]"}, {"ports/_length", "0"}});
 const char* const TARGET = "rack.Switch:switch:1";
 
 std::string Ports(const char* length) {
@@ -110,6 +112,7 @@ TEST_P(HandWrittenClient, GetsAFaultForEachBadCommand) {
        "InvalidArgument"},
       {connect(PEER, WITHOUT_NUMBER), "InvalidArgument"},
       {connect(PEER, HELLO), "InvalidType"},
+      {{{"moRef", TARGET}, {"method", "mirror"}, {"args/#value", WITHOUT_PORTS}}, "InvalidArgument"},
    };
    DornTransaction transaction(context);
    std::vector<std::string> entries;

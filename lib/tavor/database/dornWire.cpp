@@ -1,5 +1,7 @@
 #include "dornWire.h"
 
+#include <mutex>
+
 #include <lumarin/config.h>
 
 #include <tavor/array.h>
@@ -16,6 +18,7 @@ using Lumarin::Ref;
 
 // As many as a request over SOAP may have elements.
 const std::size_t MOST_ARGUMENT_KEYS = 500000;
+const std::size_t LARGE = 1 << 20;  // bytes
 
 // A configuration tree over a text.
 struct StoredText {
@@ -28,8 +31,13 @@ struct StoredText {
    Ref<Lumarin::Service::Config::View> view;
 };
 
-// A stranger's argument is short when its value is, and never huge while it is read.
+// A stranger's argument is short when its value is, and never huge while it is read. Short keys take ten
+// times the memory of their text, so large arguments take turns.
 void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
+   static std::mutex turns;
+   std::unique_lock<std::mutex> turn(turns, std::defer_lock);
+   if (isArgument && text.size() > LARGE)
+      turn.lock();
    StoredText stored(text, isArgument ? MOST_ARGUMENT_KEYS : std::string::npos);
    stored.config->Load();
    DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_UNREAD_PARTS));
