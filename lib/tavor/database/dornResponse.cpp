@@ -1,6 +1,7 @@
 #include "dornResponse.h"
 
 #include <lumarin/date_time.h>
+#include <lumarin/insist.h>
 
 #include <qadel/core/faults.h>
 #include "commands.h"
@@ -9,6 +10,7 @@
 namespace Tavor {
 namespace {
 
+using Lumarin::Insist;
 using Lumarin::Ref;
 using Lumarin::Dorn::DornSvc;
 using Lumarin::Service::GetDefaultLogger;
@@ -47,10 +49,13 @@ void SendFault(DornWire& wire, const std::string& invocationPath, MethodFault* f
    transaction.Commit();
 }
 
-bool TrySendFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault, Logger* logger) {
+bool TrySendFault(DornSvc* svc, const std::string& invocationPath, MethodFault* fault, Logger* logger) {
    try {
+      DornWire wire(svc);
       SendFault(wire, invocationPath, fault);
       return true;
+   } catch (const std::bad_alloc&) {
+      throw;
    } catch (const DornError& error) {
       LUMARIN_LOG(logger, Logger::Error, UNWRITTEN, invocationPath, error.GetFullDescription());
    } catch (const std::exception& e) {
@@ -61,14 +66,18 @@ bool TrySendFault(DornWire& wire, const std::string& invocationPath, MethodFault
 
 }  // namespace
 
-bool SendSomeFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault, Logger* logger) {
-   return TrySendFault(wire, invocationPath, fault, logger) ||
-          TrySendFault(wire, invocationPath, MakeInternalError(), logger);
+bool SendSomeFault(DornSvc* svc, const std::string& invocationPath, MethodFault* fault, Logger* logger) {
+   try {
+      if (TrySendFault(svc, invocationPath, fault, logger))
+         return true;
+   } catch (const std::bad_alloc&) {  // the plain one takes less
+   }
+   return TrySendFault(svc, invocationPath, MakeInternalError(), logger);
 }
 
 DornActivationResponse::~DornActivationResponse() {
    if (!_isAnswered)
-      SetError(MakeInternalError());
+      Insist([this] { SetError(MakeInternalError()); });
 }
 
 void DornActivationResponse::SetDone(Any* result) {
@@ -100,10 +109,8 @@ void DornActivationResponse::SendResult(DornSvc* svc, Any* result) {
 
 void DornActivationResponse::SetError(MethodFault* fault) {
    _isAnswered = true;
-   if (const Ref<DornSvc> svc = _adapter->GetSvc()) {
-      DornWire wire(svc);  // refused only for a null connection
-      SendSomeFault(wire, _invocationPath, fault, GetDefaultLogger());
-   }
+   if (const Ref<DornSvc> svc = _adapter->GetSvc())
+      Insist([&] { SendSomeFault(svc, _invocationPath, fault, GetDefaultLogger()); });
 }
 
 }  // namespace Tavor

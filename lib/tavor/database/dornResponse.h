@@ -43,8 +43,8 @@ private:
 };
 
 // The outcome of a command that has failed. When the fault can't be written, that is logged and an internal
-// error takes its place. False when that fails too.
-bool SendSomeFault(DornWire& wire, const std::string& invocationPath, MethodFault* fault,
+// error takes its place. False when that fails too, but `bad_alloc` is thrown: the caller may wait for ever.
+bool SendSomeFault(Lumarin::Dorn::DornSvc* svc, const std::string& invocationPath, MethodFault* fault,
                    Lumarin::Service::Logger* logger);
 
 }  // namespace Tavor

@@ -1,3 +1,4 @@
+#include <lumarin/insist.h>
 #include <lumarin/lock.h>
 #include <lumarin/panic.h>
 
@@ -13,6 +14,7 @@
 namespace Tavor {
 namespace {
 
+using Lumarin::Insist;
 using Lumarin::Ref;
 using Lumarin::Dorn::DornCallbackRegistry;
 using Lumarin::Dorn::DornSvc;
@@ -69,9 +71,9 @@ private:
    void DornConnectionCb(DornUpdateInfo* records);
 
    // These expect the command lock held.
-   Ref<Activation> TakeUp(DornWire& wire, const std::string& opPath, bool handsOver);
-   Ref<Activation> InvokeCmd(DornWire& wire, const std::string& opPath, bool handsOver);
-   Ref<Activation> ReadCmd(DornWire& wire, const std::string& invocationPath, Lumarin::Session* session);
+   Ref<Activation> TakeUp(const std::string& opPath, bool handsOver);
+   Ref<Activation> InvokeCmd(const std::string& opPath, bool handsOver);
+   Ref<Activation> ReadCmd(const std::string& invocationPath, Lumarin::Session* session);
    void ReadArguments(DornWire& wire, ManagedMethod* method, Lumarin::RefVector<Any>& args);
 
    const Ref<Logger> _logger;
@@ -129,33 +131,32 @@ void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
       if (_svc == nullptr)
          return;
       directServer = dynamic_cast<DirectAdapterServer*>(_server.Get());
-      DornWire wire(_svc);
       for (; records != nullptr; records = records->next)
-         last = TakeUp(wire, records->path, directServer == nullptr || records->next != nullptr);
+         last = TakeUp(records->path, directServer == nullptr || records->next != nullptr);
    }
    if (last != nullptr)
       directServer->InvokeHere(last);
 }
 
 // Commands are taken up once, so the failure of one must not keep the adapter from those after it.
-Ref<Activation> DornServerAdapterImpl::TakeUp(DornWire& wire, const std::string& opPath, bool handsOver) {
+Ref<Activation> DornServerAdapterImpl::TakeUp(const std::string& opPath, bool handsOver) {
    Ref<MethodFault> fault;
    try {
-      return InvokeCmd(wire, opPath, handsOver);
+      return InvokeCmd(opPath, handsOver);
    } catch (const MethodFault::Exception& e) {
       fault = e.GetFault();
    } catch (const std::exception& e) {
       LUMARIN_LOG(_logger, Logger::Error, "Unexpected exception: %1", e.what());
-      fault = MakeInternalError();
+      fault = Insist(MakeInternalError);
    } catch (const DornError&) {
    }
-   if (fault == nullptr || !SendSomeFault(wire, opPath + "invoke/", fault, _logger))
+   if (fault == nullptr || !Insist([&] { return SendSomeFault(_svc, opPath + "invoke/", fault, _logger); }))
       LUMARIN_LOG(_logger, Logger::Verbose, "Aborting command %1 due to failed connection", opPath);
    return nullptr;
 }
 
 // Gives the activation, unless it is to hand it over.
-Ref<Activation> DornServerAdapterImpl::InvokeCmd(DornWire& wire, const std::string& opPath, bool handsOver) {
+Ref<Activation> DornServerAdapterImpl::InvokeCmd(const std::string& opPath, bool handsOver) {
    char connection[DORN_PATH_SIZE];
    if (DornError::Check(Dorn_GetPubConnection(_svc->GetDb(), opPath.c_str(), connection)) != 0)
       throw DornError(DORN_NOT_SERVED);  // withdrawn
@@ -164,8 +165,7 @@ Ref<Activation> DornServerAdapterImpl::InvokeCmd(DornWire& wire, const std::stri
    if (_registry->GetUpdateConnection(opPath) != connection)
       ThrowInvalidRequest("");
    _svc->NoteConnection(connection);
-   const Ref<Activation> activation =
-      ReadCmd(wire, opPath + "invoke/", _sessions.GetDornSession(_svc, connection));
+   const Ref<Activation> activation = ReadCmd(opPath + "invoke/", _sessions.GetDornSession(_svc, connection));
    if (!handsOver)
       return activation;
    try {
@@ -176,8 +176,8 @@ Ref<Activation> DornServerAdapterImpl::InvokeCmd(DornWire& wire, const std::stri
    return nullptr;
 }
 
-Ref<Activation> DornServerAdapterImpl::ReadCmd(DornWire& wire, const std::string& invocationPath,
-                                               Lumarin::Session* session) {
+Ref<Activation> DornServerAdapterImpl::ReadCmd(const std::string& invocationPath, Lumarin::Session* session) {
+   DornWire wire(_svc);
    const DornCurrentPath current(wire, invocationPath);
    const std::string methodName = wire["in/method"];
    Ref<MoRef> target;

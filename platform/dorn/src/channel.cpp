@@ -3,7 +3,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
-#include "insist.h"
+#include <lumarin/insist.h>
+
 #include "threads/pool_work.h"
 
 namespace Lumarin {

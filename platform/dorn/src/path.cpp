@@ -30,7 +30,7 @@ int ResolveByNames(std::string plain, std::string_view rest, std::string& out) {
    }
    if (plain.size() >= DORN_PATH_SIZE)
       return DORN_PATH_TOO_LONG;
-   out = std::move(plain);
+   out.assign(plain);  // in the room that it has: going back to an earlier path never fails
    return 0;
 }
 

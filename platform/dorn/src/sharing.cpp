@@ -13,10 +13,10 @@
 
 #include <lumarin/dorn_svc.h>
 #include <lumarin/exception.h>
+#include <lumarin/insist.h>
 #include <lumarin/thread.h>
 
 #include "home_tree.h"
-#include "insist.h"
 #include "threads/pool_work.h"
 
 namespace Lumarin {

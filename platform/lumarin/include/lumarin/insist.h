@@ -5,12 +5,11 @@
 #include <thread>
 
 namespace Lumarin {
-namespace Dorn {
 
-// Does what must not be left undone, such as noting the end of a connection. When memory runs out, it tries
-// again until others have given some back.
+// Does what must not be left undone, such as the answer for which a caller waits. When memory runs out, it
+// tries again until others have given some back.
 template<class F>
-void Insist(const F& step) {
+auto Insist(const F& step) {
    for (;;) {
       try {
          return step();
@@ -20,5 +19,4 @@ void Insist(const F& step) {
    }
 }
 
-}  // namespace Dorn
 }  // namespace Lumarin
