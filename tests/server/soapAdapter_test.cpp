@@ -13,6 +13,7 @@
 #include "../../platform/lumarin/tests/event.h"
 #include "../../platform/lumarin/tests/raw_client.h"
 #include "desk.h"
+#include "support/users.h"
 
 using Lumarin::Ref;
 using Tavor::SoapAdapter;
@@ -298,19 +299,27 @@ TEST_F(SoapAdapterTest, ArgumentsOfRefusedCallsAreFreed) {
    struct Refuser : Tavor::ActivationValidator, Lumarin::ObjectImpl {
       bool Validate(Tavor::Activation* activation) override {
          port.Exchange(Lumarin::NarrowToType<Depot::Device>(activation->_arguments[0])->GetPorts()->GetAt(0));
-         activation->_response->SetError(new Tavor::Fault::SecurityError());
-         return false;
+         if (users != nullptr)
+            users->Refuse(activation->_session);
+         else
+            activation->_response->SetError(new Tavor::Fault::SecurityError());
+         return users != nullptr;
       }
       Lumarin::AtomicRef<Depot::Port> port;
+      Users* users = nullptr;  // who refuse in its place
    };
+   Users users;
    const Ref<Refuser> refuser(new Refuser());
    _adapter->Stop();
    _server->AddActivationValidator(refuser);
    Listen();
-   EXPECT_EQ(Call("Wire", "<device><ports><key>a</key><peer>a</peer></ports></device>").status, 500);
-   for (int i = 0; i < 2000 && refuser->port.Get()->GetRefCount() > 1; i++)
-      std::this_thread::sleep_for(std::chrono::milliseconds(10));
-   EXPECT_EQ(refuser->port.Get()->GetRefCount(), 1);
+   for (Users* refusing : {static_cast<Users*>(nullptr), &users}) {
+      refuser->users = refusing;
+      EXPECT_EQ(Call("Wire", "<device><ports><key>a</key><peer>a</peer></ports></device>").status, 500);
+      for (int i = 0; i < 2000 && refuser->port.Get()->GetRefCount() > 1; i++)
+         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      EXPECT_EQ(refuser->port.Get()->GetRefCount(), 1);
+   }
 }
 
 // Some answers can't be written to their end. The caller must not take half of one for a whole, nor be

@@ -75,7 +75,7 @@ private:
          isInstalledOpen = false;
    }
    bool FindTarget(Activation* activation, Target& out);
-   void Call(Activation* activation, Target& target);
+   void Call(Activation* activation, Target& target, bool& isAdmitted);
 
    Lumarin::RefVector<ActivationValidator> _validators;
    Lumarin::RefVector<ActivationResponseFilter> _filters;
@@ -100,9 +100,8 @@ bool AdapterServerImpl::InvokeHere(Activation* activation) {
    bool isAdmitted = false;
    try {
       Target target;
-      isAdmitted = ValidateActivation(activation) && FindTarget(activation, target);
-      if (isAdmitted)
-         Call(activation, target);
+      if (ValidateActivation(activation) && FindTarget(activation, target))
+         Call(activation, target, isAdmitted);
    } catch (...) {
       responder->SetError(GetFaultOfException(activation));
    }
@@ -122,11 +121,13 @@ bool AdapterServerImpl::FindTarget(Activation* activation, Target& out) {
    }
 }
 
-void AdapterServerImpl::Call(Activation* activation, Target& target) {
+// Leaves `isAdmitted` alone when the caller's identity is refused: the object gets no call then.
+void AdapterServerImpl::Call(Activation* activation, Target& target, bool& isAdmitted) {
    const ActivationScope scope(activation);
    Lumarin::Ref<Any> result;
    {
       ImpersonateOnStack impersonation(activation->_session, activation->_rootForced);
+      isAdmitted = true;
       activation->_method->Invoke(target.object, activation->_arguments, result);
       target = {};
    }
