@@ -185,6 +185,10 @@ TEST_F(BrowserTest, EveryItemCanBeReached) {
    const std::string notes = Show("&doPath=config.notes");
    EXPECT_THAT(notes, HasSubstr(">[0]</td><td class=\"c1\">Note</td><td>         <table summary="));
    EXPECT_THAT(notes, HasSubstr(Row("[1]", "Note", "Unset")));
+
+   // As objects of run-time types have their arrays.
+   home->values["ports"] = NewDataArray<Tavor::DataObject>(new Port(7, std::string("blue")));
+   EXPECT_THAT(Show("&doPath=ports[7]"), HasSubstr(Row("cable", "string", "&quot;blue&quot;")));
 }
 
 TEST_F(BrowserTest, LinksShowTheirKeysAndCirclesEnd) {

@@ -50,20 +50,21 @@ PageQuery ParseRequest(const std::string& uri) {
    return {keys[MobMoidKey], keys[MobDoPathKey], keys[MobMethodKey], qadel};
 }
 
-// The scope of what the path leads to in the value of its property. Goes by the values on the way, since a
-// subtype may have secrets of its own.
-SecretScope FindScope(SecretScope scope, Ref<Any> value, const PropertyPath& path) {
+// The scope of what the path leads to in `value`, the value of `field`. Goes by the values on the way, since
+// a subtype may have secrets of its own.
+SecretScope FindScope(SecretScope scope, DataField* field, Ref<Any> value, const PropertyPath& path) {
    for (unsigned pos = path.NextPos(0); pos != PropertyPath::NO_POS && value != nullptr && !scope.IsSecret();
         pos = path.NextPos(pos)) {
       Ref<Any> next;
       if (auto* holder = dynamic_cast<DataObject*>(value.Get())) {
-         DataProperty* field =
+         DataProperty* inner =
             path[pos - 1] == '.' ? holder->_GetDataType()->GetProperty(path.GetIdentifier(pos)) : nullptr;
-         scope = scope.Enter(holder, field);
-         if (field != nullptr)
-            field->GetAny(holder, next);
-      } else {
-         const ArrayStep step(path, pos, NarrowToType<ArrayType>(value->_GetType())->GetItemType());
+         scope = scope.Enter(holder, inner);
+         if (inner != nullptr)
+            inner->GetAny(holder, next);
+         field = inner;
+      } else if (ArrayType* type = GetArrayType(value, field)) {
+         const ArrayStep step(path, pos, type->GetItemType());
          const int place = step.IsLength() ? -1 : step.Find(value);
          if (place >= 0)
             next = step.GetItem(value, place);
@@ -84,7 +85,7 @@ bool FindValue(ManagedObject* object, const PropertyPath& path, SecretScope& sco
       return true;
    Ref<Any> whole;
    NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(name, whole);
-   scope = FindScope(scope, whole, path);
+   scope = FindScope(scope, property, whole, path);
    return scope.IsSecret() || ExtractValueAtPropertyPath(whole, property, path, value);
 }
 
