@@ -189,10 +189,12 @@ void HomeTree::TakePost(const std::shared_ptr<Member>& guest, Changes& changes,
    for (const Change& change : changes) {
       if (change.kind != Change::CREATE)
          continue;
-      if (refusal.result < 0)
+      if (refusal.result < 0) {
          refusal.changes.push_back({Change::REMOVE, change.path});
-      else if (Entry* entry = _store.Locate(change.path).entry)
+      } else if (Entry* entry = _store.Locate(change.path).entry) {
+         entry->hasLine = line != nullptr;
          entry->line = line;
+      }
    }
    if (refusal.result == 0)
       return;
@@ -255,7 +257,7 @@ int HomeTree::CommitChanges(const std::shared_ptr<Member>& member, Changes& chan
       Apply(change, round);
    }
    for (const Change& change : changes)
-      if (const Entry* entry = _store.Locate(change.path).entry; entry && entry->line && entry->isAnswered)
+      if (const Entry* entry = _store.Locate(change.path).entry; entry && entry->hasLine && entry->isAnswered)
          Apply({Change::REMOVE, std::string(entry->path)}, round);
    return 0;
 }
@@ -376,7 +378,7 @@ void HomeTree::ApplyRemove(const Store::Place& place, const Change& change, Roun
 
 void HomeTree::TellOwner(const Entry& entry, const Change& change, Round& round) {
    const Member& owner = GetOwner(entry);
-   round.Tell(owner, entry.line ? entry.line : owner.channel, change);
+   round.Tell(owner, entry.hasLine ? entry.line.lock() : owner.channel, change);
 }
 
 void HomeTree::TellFollowers(const Change& change, Round& round) {

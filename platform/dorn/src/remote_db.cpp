@@ -1,6 +1,8 @@
 // A guest's side of the socket; sharing.cpp has the other. The guest reads in its Replica, and asks the
 // tree's process only to commit, and now and then for numbers. What belongs to calls it only sends.
 
+#include <unistd.h>
+
 #include <deque>
 #include <set>
 
@@ -284,11 +286,18 @@ public:
    }
 
    void Close() override {
+      if (IsForked())
+         return;
       const std::lock_guard<std::mutex> lock(_connectLock);
       std::atomic_exchange(&_link, {})->Close();
    }
 
 private:
+   // The thread that reads the socket has stayed with the parent then.
+   bool IsForked() const { return getpid() != _process; }
+   // Null once closed, and in a forked child.
+   std::shared_ptr<Link> LoadLink() const { return IsForked() ? nullptr : std::atomic_load(&_link); }
+
    // Throws Exception when nobody answers.
    std::shared_ptr<Link> Connect() {
       FileDescriptor socket = OpenUnixSocket();
@@ -308,12 +317,12 @@ private:
       const Number connection = _replica->GetConnection();
       for (Change& change : changes)
          change.author = connection;
-      return connection && FitInMessage(changes) ? std::atomic_load(&_link) : nullptr;
+      return connection && FitInMessage(changes) ? LoadLink() : nullptr;
    }
 
    // Gives a link that was alive just now. `isCurrent` says whether its news are in the replica.
    bool FindLink(std::shared_ptr<Link>& link, bool& isCurrent) {
-      link = std::atomic_load(&_link);
+      link = LoadLink();
       isCurrent = link && link->CatchUp();
       return link && (!link->HasEnded() || Reconnect(link));
    }
@@ -347,6 +356,7 @@ private:
    }
 
    const std::string _socketPath;
+   const pid_t _process = getpid();
    const std::shared_ptr<Replica> _replica = std::make_shared<Replica>();  // of one link at a time
    std::atomic<bool> _wantsKeepAlives{false};
    std::mutex _connectLock;

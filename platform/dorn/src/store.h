@@ -42,8 +42,8 @@ struct Entry {
    // The rest is the HomeTree's.
    std::size_t charge = 0;   // what the publisher's quota pays for it: the most that `size` ever was
    bool isAnswered = false;  // the tree's own process has set its status
-   std::shared_ptr<Channel>
-      line;  // of the guest's thread that waits for the answer, with which the entry goes
+   bool hasLine = false;     // the guest's thread waits there for the answer, with which the entry goes
+   std::weak_ptr<Channel> line;
    long long expiry = 0;
    Hook byPublisher;
    Hook byExpiry;

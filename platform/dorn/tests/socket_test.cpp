@@ -2,7 +2,9 @@
 
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 
+#include <filesystem>
 #include <fstream>
 #include <future>
 #include <list>
@@ -111,6 +113,23 @@ TEST_F(Socket, EveryCallEndsWithTheTreeAndTheNextConnectsAgain) {
    EXPECT_EQ(Dorn_EndTransaction(unfinished, 1), DORN_TREE_GONE);
    host[entry + "status"] = "done";
    EXPECT_THAT(all.Take(), ElementsAre("1 " + entry + "status/"));
+}
+
+TEST_F(Socket, AForkedChildMakesNoCallsAndLeavesItsParentsAlone) {
+   Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string entry = AddEntry(client, COMMANDS);
+   const pid_t child = fork();
+   if (child == 0) {
+      alarm(20);
+      const int result = Dorn_Set(client, (entry + "op").c_str(), "invoke");
+      guest = nullptr;  // as destructors do when the child exits
+      _exit(result == DORN_TREE_GONE ? 0 : 1);
+   }
+   int status = 0;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+   EXPECT_NE(GetPublisher(guest, entry), "");
 }
 
 // All threads of the pool may wait for a reply, or for who waits for one.
@@ -232,6 +251,24 @@ TEST_F(Socket, ALineBringsOneAnswerForEachCall) {
    guest.Ask(Raw::Message(Raw::SYNC));
    EXPECT_THAT(line.GetAllReceived(), HasSubstr("result/" + Raw::Counted("up")));
    EXPECT_THAT(guest.GetAllReceived(), Not(HasSubstr("result/")));
+}
+
+TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
+   ConnectAsGuest(tree);
+   ASSERT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   const auto countFiles = [] {
+      const std::filesystem::directory_iterator files("/proc/self/fd");
+      return std::distance(begin(files), end(files));
+   };
+   const auto before = countFiles();
+   {
+      Raw guest(tree), line(tree);
+      line.Ask(Raw::Message(Raw::JOIN, guest.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number));
+      const std::string entry = GetEntry(guest.Lease(COMMANDS));
+      line.Send(Raw::Message(Raw::POST, 0, "", {{Raw::CREATE, entry}, {Raw::SET, entry + "op/", "invoke"}}));
+      EXPECT_THAT(commands->Take(), ElementsAre("1 " + entry + "op/"));
+   }
+   EXPECT_TRUE(ComesTrue([&] { return countFiles() <= before; }));
 }
 
 TEST_F(Socket, NobodyJoinsAnothersConnection) {

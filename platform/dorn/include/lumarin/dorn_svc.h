@@ -74,7 +74,8 @@ void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<O
 // to it, and committing a write there gives DORN_NOT_ALLOWED. A transaction takes at most 64 MB.
 //
 // When the tree's process ends, functions and waits give DORN_TREE_GONE, and each callback for a single path
-// gets a record DORN_REMOVED. The next operation connects again, as a new connection; callbacks stay.
+// gets a record DORN_REMOVED. The next operation connects again, as a new connection; callbacks stay. In a
+// forked child all gives DORN_TREE_GONE, and the parent's connection is left alone.
 void ConnectDornSvc(const std::string& socketPath, Ref<DornSvc>& out);
 
 }  // namespace Dorn
