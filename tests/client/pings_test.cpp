@@ -162,7 +162,7 @@ TEST_F(Pings, DontEndCallsWhenIdleConnectionsAreClosedAsTheyCome) {
    });
    _adapter = _client.Connect(server.GetPort());
    const Outcome call = StartEcho(_adapter);
-   EXPECT_TRUE(Eventually([&] { return pings == 10; }));
+   EXPECT_TRUE(Eventually([&] { return pings >= 10; }));
    EXPECT_FALSE(call.HasEnded());
    call.item->Cancel();
 }

@@ -83,16 +83,19 @@ TEST_F(Cache, GivesCopiesWhoseLinksLeadToTheirOwnObjects) {
    const Ref<Rack::Cabling> cabling(new Rack::Cabling());
    cabling->SetPorts(NewDataArray(NewPort("a"), NewPort("b")));
    cabling->SetUplink(cabling->GetPorts()->GetAt(1));
-   cabling->SetTrunk(NewDataArray(cabling->GetPorts()->GetAt(0), elsewhere.Get()));
+   cabling->SetTrunk(NewDataArray(cabling->GetPorts()->GetAt(0), elsewhere.Get(), elsewhere.Get()));
+   cabling->GetTrunk()->Append(nullptr);
    Apply({Assign("config.extra", cabling.Get())});
    const Ref<Any> copy = Get("config");
    auto* copied = Unbox<Rack::Cabling*>(Unbox<Rack::Config*>(copy)->GetExtra());
    EXPECT_NE(copied, cabling);
    EXPECT_EQ(copied->GetUplink(), copied->GetPorts()->GetAt(1));
-   ASSERT_EQ(copied->GetTrunk()->GetLength(), 2);
+   ASSERT_EQ(copied->GetTrunk()->GetLength(), 4);
    EXPECT_EQ(copied->GetTrunk()->GetAt(0), copied->GetPorts()->GetAt(0));
    EXPECT_NE(copied->GetTrunk()->GetAt(1), elsewhere);
    EXPECT_EQ(copied->GetTrunk()->GetAt(1)->GetKey(), "c");
+   EXPECT_EQ(copied->GetTrunk()->GetAt(2), copied->GetTrunk()->GetAt(1));
+   EXPECT_EQ(copied->GetTrunk()->GetAt(3), nullptr);
 }
 
 TEST_F(Cache, TakesChangesWithoutEffectOutOfTheBatch) {

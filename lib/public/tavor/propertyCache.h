@@ -35,7 +35,8 @@ public:
    virtual void ApplyUpdates(Lumarin::Ref<DataArray<Core::PropertyCollector::ObjectUpdate>>& updates) = 0;
 
    // A copy of the value that is the caller's own, as are the objects that its links lead to; null when the
-   // property is unset or not in the cache.
+   // property is unset or not in the cache. Where links lead round in a circle, unset one before letting go
+   // of the copy, or it is never freed.
    virtual void GetAnyProperty(const std::string& moId, const std::string& propName,
                                Lumarin::Ref<Any>& result) = 0;
 

@@ -36,15 +36,19 @@ private:
 
    Ref<Any> Copy(Any* value) {
       Ref<Any> copy = value->_Clone();
-      _pending.push_back({value, copy});
+      Note(value, copy);
       return copy;
+   }
+
+   void Note(Any* original, Any* copy) {
+      _copies.emplace(original, copy);
+      _pending.push_back({original, copy});
    }
 
    // Notes the next pair, and what stands at the same places in both.
    void LookThrough() {
       const Pair pair = _pending.back();
       _pending.pop_back();
-      _copies.emplace(pair.original, pair.copy);
       std::vector<Any*> parts;
       ForEachPart(pair.original, [&](DataField*, Any* part) { parts.push_back(part); });
       auto part = parts.begin();
@@ -53,7 +57,7 @@ private:
          if (original != nullptr && property != nullptr && property->IsLink())
             _links.push_back({KnownCast<DataObject>(pair.copy), property});
          else if (original != copy)
-            _pending.push_back({original, copy});
+            Note(original, copy);
       });
    }
 
@@ -76,6 +80,8 @@ private:
    }
 
    Ref<Any> GetCopy(Any* original) {
+      if (original == nullptr)
+         return nullptr;
       const auto found = _copies.find(original);
       return found == _copies.end() ? Copy(original) : Ref<Any>(found->second);
    }

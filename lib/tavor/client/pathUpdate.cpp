@@ -47,36 +47,6 @@ bool IsDeeperThan(Any* value, int levels) {
    return false;
 }
 
-// In a value of any type, names and paths travel as texts; a name is then the one on the wire.
-template<class T, class Convert>
-Ref<Any> ConvertTexts(Any* value, Convert convert) {
-   if (const auto* text = dynamic_cast<Primitive<std::string>*>(value))
-      return new Primitive<T>(convert(text->GetValue()));
-   const auto* texts = dynamic_cast<Array<std::string>*>(value);
-   if (texts == nullptr)
-      return value;
-   const Ref<Array<T>> converted(new Array<T>());
-   for (const std::string& text : texts->GetItems())
-      converted->Append(convert(text));
-   return converted;
-}
-
-Ref<Any> ConvertFor(DataField* field, Any* value) {
-   Type* type = field->GetType();
-   if (ArrayType* arrayType = dynamic_cast<ArrayType*>(type))
-      type = arrayType->GetItemType();
-   Version* const version = field->GetVersion();
-   switch (type->GetKind()) {
-      case Type::KIND_TYPE_NAME:
-         return ConvertTexts<TypeName>(value, [&](auto& text) { return ToTypeName(version, text); });
-      case Type::KIND_METHOD_NAME:
-         return ConvertTexts<MethodName>(value, [&](auto& text) { return ToMethodName(version, text); });
-      case Type::KIND_PROPERTY_PATH:
-         return ConvertTexts<PropertyPath>(value, [](auto& text) { return PropertyPath(text); });
-      default: return value;
-   }
-}
-
 std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    const bool isText = step.GetForm() == KeyForm::Text;
    const char* format = isText ? "No string found for key %1" : "No int found for %1";
@@ -168,7 +138,8 @@ Ref<Any> PathWalk::FollowLink(Any* key) const {
 PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
    if (_change->GetOp() != Change::Op::Assign)
       RefusePath(_path);
-   const Ref<Any> value = ConvertFor(field, _value);
+   Ref<Any> value = _value;
+   ConvertToDeclaredKind(field->GetType(), field->GetVersion(), value);
    Ref<Any> old;
    field->GetAny(holder, old);
    if (AreEqualAnys(old, value))

@@ -78,8 +78,8 @@ bool LinkTable::Set(const WaitingLink& link, std::size_t place) {
    } else {
       value = link.targets.front()->second.object;
    }
+   _set.push_back(link);  // first, since it may run out of memory
    link.property->SetObject(link.object, value);
-   _set.push_back(link);
    return true;
 }
 

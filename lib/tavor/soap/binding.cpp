@@ -126,41 +126,6 @@ ElementNode* GetNextArg(ElementNode* element) {
    return element;
 }
 
-// A fetched value whose type was read from the text: names and paths come as strings there.
-template<class T, class Convert>
-void ConvertStrings(Lumarin::Ref<Any>& value, bool isArray, Convert convert) {
-   if (!isArray) {
-      value = new Primitive<T>(convert(Lumarin::NarrowToType<Primitive<std::string>>(value)->GetValue()));
-      return;
-   }
-   Lumarin::Ref<Array<T>> converted(new Array<T>());
-   for (const std::string& text : Lumarin::NarrowToType<Array<std::string>>(value)->GetItems())
-      converted->Append(convert(text));
-   value = converted;
-}
-
-void ConvertToDeclaredKind(Type* type, Version* version, Lumarin::Ref<Any>& value) {
-   if (value == nullptr)
-      return;
-   bool isArray = type->GetKind() == Type::KIND_ARRAY;
-   if (isArray)
-      type = Lumarin::NarrowToType<ArrayType>(type)->GetItemType();
-   switch (type->GetKind()) {
-      case Type::KIND_TYPE_NAME:
-         ConvertStrings<TypeName>(value, isArray,
-                                  [&](const auto& text) { return ToTypeName(version, text); });
-         break;
-      case Type::KIND_METHOD_NAME:
-         ConvertStrings<MethodName>(value, isArray,
-                                    [&](const auto& text) { return ToMethodName(version, text); });
-         break;
-      case Type::KIND_PROPERTY_PATH:
-         ConvertStrings<PropertyPath>(value, isArray, [](const auto& text) { return PropertyPath(text); });
-         break;
-      default: break;
-   }
-}
-
 }  // namespace
 
 SoapBinding::SoapBinding(Version* version, Logger* logger, const std::string& peerName,

@@ -3,6 +3,7 @@
 #include <lumarin/exception.h>
 #include <lumarin/string_util.h>
 
+#include <tavor/array.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 
@@ -10,6 +11,22 @@ namespace Tavor {
 
 using namespace Lumarin::StringUtil;
 using namespace std::string_view_literals;
+
+namespace {
+
+template<class T, class Convert>
+void ConvertTexts(Lumarin::Ref<Any>& value, Convert convert) {
+   if (const auto* text = dynamic_cast<Primitive<std::string>*>(value.Get())) {
+      value = new Primitive<T>(convert(text->GetValue()));
+   } else if (const auto* texts = dynamic_cast<Array<std::string>*>(value.Get())) {
+      const Lumarin::Ref<Array<T>> converted(new Array<T>());
+      for (const std::string& item : texts->GetItems())
+         converted->Append(convert(item));
+      value = converted;
+   }
+}
+
+}  // namespace
 
 void ParseSoapText(const std::string& text, bool& value) {
    const std::string lower = ToLower(text);
@@ -65,6 +82,20 @@ MethodName ToMethodName(Version* version, const std::string& wireName) {
       return version->GetWsdlMethod(wireName)->GetFullyQualifiedName();
    } catch (const Lumarin::Exception&) {
       return wireName;
+   }
+}
+
+void ConvertToDeclaredKind(Type* type, Version* version, Lumarin::Ref<Any>& value) {
+   if (ArrayType* arrayType = dynamic_cast<ArrayType*>(type))
+      type = arrayType->GetItemType();
+   switch (type->GetKind()) {
+      case Type::KIND_TYPE_NAME:
+         return ConvertTexts<TypeName>(value, [&](auto& text) { return ToTypeName(version, text); });
+      case Type::KIND_METHOD_NAME:
+         return ConvertTexts<MethodName>(value, [&](auto& text) { return ToMethodName(version, text); });
+      case Type::KIND_PROPERTY_PATH:
+         return ConvertTexts<PropertyPath>(value, [](auto& text) { return PropertyPath(text); });
+      default: break;
    }
 }
 

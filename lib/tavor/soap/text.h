@@ -28,6 +28,9 @@ void ParseSoapText(const std::string& text, Binary& value);
 // is.
 TypeName ToTypeName(Version* version, const std::string& wireName);
 MethodName ToMethodName(Version* version, const std::string& wireName);
+// In a value of any type, names and paths travel as texts. This gives them, and arrays of them, the declared
+// type, and leaves all other values alone.
+void ConvertToDeclaredKind(Type* type, Version* version, Lumarin::Ref<Any>& value);
 
 // What a message shows of a text that came from outside: its first few hundred bytes, then "...".
 std::string Excerpt(std::string_view text);
