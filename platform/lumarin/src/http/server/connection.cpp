@@ -52,7 +52,7 @@ class ConnectionImpl;
 class RequestImpl;
 
 // A request that is ready for its handler, as work for the thread that begins with it.
-struct Call : public WorkItem {
+struct Call final : public WorkItem {
    void Run() override;
 
    Ref<ConnectionImpl> connection;
