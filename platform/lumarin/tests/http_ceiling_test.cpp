@@ -78,6 +78,7 @@ TEST_F(HttpCeilingTest, WhoHasBeenStuckLongestGivesWayWhenMemoryRunsOut) {
    const std::string large = "GET /10000000 HTTP/1.1\r\n\r\n";
    const std::string head = "GET /1 HTTP/1.1\r\nX-Long: " + std::string(50000, 'x');
    RawClient& halfHead = Stall(head);
+   Sleep(1100);  // else the large ones end themselves
    for (int i = 0; i < 10; ++i)
       Stall(large);
    EXPECT_TRUE(halfHead.IsClosed());
