@@ -63,13 +63,13 @@ private:
    ServedRack* const _rack;
 };
 
-// Refuses the setup, and shows no port but "a".
+// Refuses the setup and the disk, and shows no port but "a".
 class Censor : public virtual ActivationValidator,
                public virtual ActivationResponseFilter,
                public Lumarin::ObjectImpl {
 public:
    bool Validate(Activation* call) override {
-      if (call->_method->GetName() != "GetSetup")
+      if (call->_method->GetName() != "GetSetup" && call->_method->GetName() != "GetDisk")
          return true;
       call->_response->SetError(new Fault::SecurityError());
       return false;
@@ -325,6 +325,12 @@ TEST_F(ProviderTest, WhatACallerMayNotSeeIsToldWhole) {
                         "setup.name lacks: SecurityError, setup.ports lacks: SecurityError");
    _rack->Set("ports", NewDataArray(NewPort("a", 10)));
    EXPECT_EQ(Changes(), R"(assign ports [1], indirectRemove ports["vault"] -)");
+
+   // Once, although `disk2` sorts between the parts of `disk`.
+   Watch({"disk", "disk.length", "disk2"}, true);
+   _rack->_RecordAdd(CheckedPropertyPath("disk[]")[4]);
+   _rack->_RecordAssign(CheckedPropertyPath("disk2"));
+   EXPECT_EQ(Changes(), "assign disk2 -, disk lacks: SecurityError, disk.length lacks: SecurityError");
 }
 
 // A client reads links with what they lead to.
@@ -356,10 +362,28 @@ TEST_F(ProviderTest, WhatHasToDoWithLinksIsToldWhole) {
    EXPECT_EQ(set(successor, {successor, withTwin, withLinkOut}), "assign setup Layout");
 }
 
+TEST_F(ProviderTest, APartThatOthersMayLinkIntoIsReplacedWithTheWhole) {
+   const auto set = [&](Port* module) {
+      const Ref<Port> port = NewPort("a");
+      module->SetPorts(NewDataArray<Port>(port));
+      const Ref<Layout> setup = NewLayout("top");
+      setup->SetPort(module);
+      setup->SetUplink(port);
+      _rack->Set("setup", setup);
+      return Changes();
+   };
+   Watch({"setup"});
+   set(NewPort("module"));
+   EXPECT_EQ(set(new UplinkPort()), "assign setup Layout");
+}
+
 TEST_F(ProviderTest, ManyKeysOfOneArrayFindTheirItems) {
    const Ref<DataArray<Port>> ports = new DataArray<Port>();
    const Ref<DataArray<MoRef>> devices = new DataArray<MoRef>();
    const Ref<Array<int>> disk = new Array<int>();
+   const Ref<Layout> setup = NewLayout("top");
+   setup->SetSlots(new DataArray<Slot>());
+   setup->SetCables(new DataArray<Cable>());
    PropertySet paths;
    std::string expected;
    for (int i = 0; i < 30; i++) {
@@ -368,13 +392,21 @@ TEST_F(ProviderTest, ManyKeysOfOneArrayFindTheirItems) {
       ports->Append(NewPort(key, 100));  // the first one has the key
       devices->Append(NewDevice(key));
       disk->Append(i);
+      setup->GetSlots()->Append(new Slot());
+      setup->GetSlots()->GetAt(i)->SetKey(i);
+      setup->GetSlots()->GetAt(i)->SetLabel(std::to_string(i + 1));
+      setup->GetCables()->Append(new Cable());
+      setup->GetCables()->GetAt(i)->SetKey(NewDevice(key));
+      setup->GetCables()->GetAt(i)->SetLabel(std::to_string(i + 1));
       for (const std::string& path :
-           {"ports[\"" + key + "\"].speed", "devices[\"" + key + "\"]", "disk[" + key + "]"})
+           {"ports[\"" + key + "\"].speed", "devices[\"" + key + "\"]", "disk[" + key + "]",
+            "setup.slots[" + key + "].label", "setup.cables[\"" + key + "\"].label"})
          paths.insert(path);
    }
    _rack->Set("ports", ports);
    _rack->Set("devices", devices);
    _rack->Set("disk", disk);
+   _rack->Set("setup", setup);
    for (const PropertyPath& path : paths) {
       const int key = std::stoi(path.substr(path.find_first_of("0123456789")));
       Join(expected, path + " " + std::to_string(path.back() == ']' ? key : key + 1));

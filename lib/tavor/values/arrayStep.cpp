@@ -1,6 +1,6 @@
 #include "arrayStep.h"
 
-#include <algorithm>
+#include <type_traits>
 
 #include <tavor/array.h>
 #include <tavor/box.h>
@@ -8,11 +8,21 @@
 namespace Tavor {
 namespace {
 
-template<class T>
-int FindPrimitive(Any* array, const T& key) {
+template<class T, class Match>
+int SearchPrimitives(Any* array, const Match& matches) {
    const std::vector<T>& items = Lumarin::NarrowToType<Array<T>>(array)->GetItems();
-   const auto found = std::find(items.begin(), items.end(), key);
-   return found == items.end() ? -1 : static_cast<int>(found - items.begin());
+   for (std::size_t i = 0; i < items.size(); i++)
+      if (matches(static_cast<int>(i), items[i]))
+         return static_cast<int>(i);
+   return -1;
+}
+
+std::string ToText(int key) {
+   return std::to_string(key);
+}
+
+const std::string& ToText(const std::string& key) {
+   return key;
 }
 
 }  // namespace
@@ -35,32 +45,51 @@ ArrayStep::ArrayStep(const PropertyPath& path, unsigned pos, Type* itemType) {
 }
 
 std::string ArrayStep::GetKeyText() const {
-   return _form == KeyForm::Int ? std::to_string(_number) : _text;
+   return _form == KeyForm::Int ? ToText(_number) : _text;
 }
 
-bool ArrayStep::Matches(Any* item) const {
-   if (!_keyField)
-      return static_cast<MoRef*>(item)->GetId() == _text;
-   DataObject* object = static_cast<DataObject*>(item);
-   if (!_keyField->IsSet(object))
-      return false;
-   if (_form == KeyForm::Int)
-      return _keyField->GetInt(object) == _number;
-   if (_keyField->GetType()->GetKind() == Type::KIND_STRING)
-      return _keyField->GetString(object) == _text;
-   Lumarin::Ref<Any> reference;
-   _keyField->GetObject(object, reference);
-   return reference && Lumarin::NarrowToType<MoRef>(reference)->GetId() == _text;
+template<class Match>
+int ArrayStep::Search(Any* array, const Match& matches) const {
+   DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
+   if (!items)
+      return _form == KeyForm::Int ? SearchPrimitives<int>(array, matches)
+                                   : SearchPrimitives<std::string>(array, matches);
+   const auto hasMatch = [&](int place, Any* item) {
+      if (!_keyField)
+         return matches(place, static_cast<MoRef*>(item)->GetId());
+      DataObject* object = static_cast<DataObject*>(item);
+      if (!_keyField->IsSet(object))
+         return false;
+      if (_form == KeyForm::Int)
+         return matches(place, _keyField->GetInt(object));
+      if (_keyField->GetType()->GetKind() == Type::KIND_STRING)
+         return matches(place, _keyField->GetString(object));
+      Lumarin::Ref<Any> reference;
+      _keyField->GetObject(object, reference);
+      return reference && matches(place, Lumarin::NarrowToType<MoRef>(reference)->GetId());
+   };
+   for (int i = 0, length = items->GetLength(); i < length; i++)
+      if (Any* item = items->GetAt(i); item && hasMatch(i, item))
+         return i;
+   return -1;
 }
 
 int ArrayStep::Find(Any* array) const {
-   DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
-   if (!items)
-      return _form == KeyForm::Int ? FindPrimitive(array, _number) : FindPrimitive(array, _text);
-   for (int i = 0, length = items->GetLength(); i < length; i++)
-      if (Any* item = items->GetAt(i); item && Matches(item))
-         return i;
-   return -1;
+   return Search(array, [this](int, const auto& key) {
+      if constexpr (std::is_same_v<decltype(key), const int&>)
+         return key == _number;
+      else
+         return key == _text;
+   });
+}
+
+std::unordered_map<std::string, int> ArrayStep::FindAll(Any* array) const {
+   std::unordered_map<std::string, int> places;
+   Search(array, [&](int place, const auto& key) {
+      places.try_emplace(ToText(key), place);
+      return false;
+   });
+   return places;
 }
 
 Lumarin::Ref<Any> ArrayStep::GetItem(Any* array, int index) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <unordered_map>
 
 #include "pathParts.h"
 
@@ -19,11 +20,15 @@ public:
 
    // The place of the first item with the key, or -1. An item without a key matches none.
    int Find(Any* array) const;
+   // The same for all keys of the array, by their texts.
+   std::unordered_map<std::string, int> FindAll(Any* array) const;
    // The item at a place that was found; an int or a text in a box.
    Lumarin::Ref<Any> GetItem(Any* array, int index) const;
 
 private:
-   bool Matches(Any* item) const;
+   // The place of the first item for which `matches(place, key)` holds; the key is an int or a text.
+   template<class Match>
+   int Search(Any* array, const Match& matches) const;
 
    KeyForm _form = KeyForm::None;
    int _number = 0;

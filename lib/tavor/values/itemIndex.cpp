@@ -13,16 +13,11 @@ int ItemIndex::Find(Any* array, const ArrayStep& step) {
    const auto [entry, isNew] = _arrays.try_emplace(array);
    if (isNew)
       return step.Find(array);
-   std::unique_ptr<Places>& places = entry->second;
-   if (places == nullptr) {
-      places = std::make_unique<Places>(array);
-      for (int i = 0; i < places->keys.GetCount(); i++)
-         places->byKey.try_emplace(places->keys.GetKey(i), i);
-   }
-   if (!places->keys.Exist())
-      return step.Find(array);
-   const auto found = places->byKey.find(step.GetKeyText());
-   return found == places->byKey.end() ? -1 : found->second;
+   Places& places = entry->second;
+   if (!places.array)
+      places = {array, step.FindAll(array)};
+   const auto found = places.byKey.find(step.GetKeyText());
+   return found == places.byKey.end() ? -1 : found->second;
 }
 
 }  // namespace Tavor

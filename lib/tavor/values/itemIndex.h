@@ -3,12 +3,10 @@
 // Finds items by their keys, for those who look up many: then an array is looked through once. The arrays
 // stay as they are while the index lives.
 
-#include <memory>
-#include <string_view>
+#include <string>
 #include <unordered_map>
 
 #include "arrayStep.h"
-#include "itemKeys.h"
 
 namespace Tavor {
 
@@ -18,15 +16,12 @@ public:
 
 private:
    struct Places {
-      explicit Places(Any* items) : array(items), keys(items, F_ARRAY | F_STRING_LINK) {}
-
-      const Lumarin::Ref<Any> array;  // held, so that no other gets its address
-      const ItemKeys keys;
-      std::unordered_map<std::string_view, int> byKey;  // of two items with one key, the first
+      Lumarin::Ref<Any> array;  // held, so that no other gets its address; null while it was asked for once
+      std::unordered_map<std::string, int> byKey;
    };
 
    int _questions = 0;
-   std::unordered_map<Any*, std::unique_ptr<Places>> _arrays;  // null for one that was asked for once
+   std::unordered_map<Any*, Places> _arrays;
 };
 
 }  // namespace Tavor

@@ -88,18 +88,17 @@ private:
       return true;
    }
 
-   // Tells each path that the client asked for as in a first answer.
+   // Tells each path that the client asked for once, as in a first answer.
    void TellWhole(const PropInfo& record, Position first, Position last) {
-      PropertySet changed;
-      for (; first != last; ++first) {
-         const PropertyPath& path = first->first;
-         for (std::string_view above : PathsAbove(path))
-            changed.insert(std::string(above));
-         changed.insert(path);
-      }
-      for (const PropertyPath& path : changed)
-         if (_requested.count(path))
+      const auto tell = [&](const PropertyPath& path) {
+         if (_requested.count(path) && _toldWhole.insert(path).second)
             TellChange(record, path, PropertyJournal::OP_INDIRECT_CHANGE);
+      };
+      for (; first != last; ++first) {
+         for (std::string_view above : PathsAbove(first->first))
+            tell(std::string(above));
+         tell(first->first);
+      }
    }
 
    bool TellChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op) {
@@ -108,8 +107,10 @@ private:
          const Ref<Change> change = MakeChange(record, path, op);
          if (!change)
             return;
-         standsAlone = StandsAlone(*change);
          _told->Append(change);
+         const bool replaces = change->GetOp() == Change::Op::Assign;
+         standsAlone =
+            !_walks.field || _requested.count(path) || StandsAlone(change->GetVal(), _walks.field, replaces);
       });
       return standsAlone;
    }
@@ -151,25 +152,12 @@ private:
       return isBareKey && !_requested.count(path) ? nullptr : new Change(path, Change::Op::Assign, value);
    }
 
-   // Links are read together with what they lead to. So the whole has to be told when one has changed, when a
-   // part has links to others, and when others may have links to it.
-   bool StandsAlone(Change& change) const {
-      DataField* const field = _walks.field;
-      if (!field)
-         return true;
-      Any* const value = change.GetVal();
-      const bool isObject = value && !IsPrimitiveKind(value->_GetType()->GetKind());
-      if (!(field->IsLink() || isObject) || _requested.count(change.GetName()))
-         return true;
-      const bool replaces = change.GetOp() == Change::Op::Assign && field->IsLinkable();
-      return !field->IsLink() && !replaces && !HasLinksOut(value);
-   }
-
    const ChangeMap& _changes;
    const PropertySet& _requested;
    const bool _nested;  // some requested paths lie below others
    Version* const _version = GetCurrentActivation()->_version;
    PathWalks _walks;
+   PropertySet _toldWhole;
    const Ref<DataArray<Change>> _told = new DataArray<Change>();
    Ref<DataArray<MissingProperty>> _missing;
 };

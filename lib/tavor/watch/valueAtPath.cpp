@@ -177,10 +177,12 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
    return nullptr;
 }
 
-bool HasLinksOut(Any* value) {
+bool StandsAlone(Any* value, DataField* field, bool replaces) {
    LinkKeys keys;
-   keys.Gather(value, nullptr);
-   return !std::includes(keys.linkables.begin(), keys.linkables.end(), keys.links.begin(), keys.links.end());
+   keys.Gather(value, field);
+   if (field->IsLink() || (replaces && !keys.linkables.empty()))
+      return false;
+   return std::includes(keys.linkables.begin(), keys.linkables.end(), keys.links.begin(), keys.links.end());
 }
 
 bool GetLinkKey(Any* value, std::string& key) {

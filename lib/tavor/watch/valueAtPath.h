@@ -78,8 +78,8 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
 // The text by which links name a data object. False, with `key` as it was, for a value without a key.
 bool GetLinkKey(Any* value, std::string& key);
 
-// Whether a link in the value leads to an object that is no part of it. Whoever gets only the value can't
-// read such a link.
-bool HasLinksOut(Any* value);
+// Whether a client that has the rest can take the value of `field`, or an item of it, by itself. Links are
+// read together with what they lead to: so none may lead out of it nor, if it replaces another, into it.
+bool StandsAlone(Any* value, DataField* field, bool replaces);
 
 }  // namespace Tavor
