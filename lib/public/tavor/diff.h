@@ -44,7 +44,7 @@ void DiffAnys(const std::string& prefix, const Any* oldValue, const Any* newValu
 
 // The same for two values of a managed property, or of the part of it that `basePath` names (null: the
 // whole). Throws `TypeMismatchException` when a value doesn't fit, the InvalidArgument fault for a wrong
-// path. After an exception the lists are empty.
+// path. After an exception the lists are empty. An array whose keys don't name one item each is one value.
 void DiffManagedProperty(ManagedProperty* property, Any* oldValue, Any* newValue,
                          std::deque<PropertyPath>& added, std::deque<PropertyPath>& deleted,
                          std::deque<PropertyPath>& modified, const PropertyPath* basePath);

@@ -51,10 +51,10 @@ public:
 
    // What changed in `properties`, which is not empty, since a version of the object; since 0, everything.
    // Returns the version to ask with next time. If that is `since`, there is nothing to tell and the two
-   // arrays are left alone; else both are replaced.
-   //
+   // arrays are left alone; else both are replaced. An object remembers changes only while it has a listener.
    // `nested` says that some of the paths lie below others. With `partial`, changes below a path are told one
-   // by one, and not as a new value of the whole. The object remembers changes only while it has a listener.
+   // by one, and not as a new value of the whole: unless the caller gets another value than the object has,
+   // or links are involved.
    virtual long long _GetChanges(
       long long since, const PropertySet& properties, bool nested, bool partial,
       Lumarin::Ref<DataArray<Core::PropertyCollector::Change>>& changes,
