@@ -37,26 +37,43 @@ public:
 private:
    static const int MOST_RUNNING = 64;
 
+   struct Leave {
+      void operator()(CycleRow* row) const {
+         {
+            const std::lock_guard<std::mutex> lock(row->_lock);
+            row->_running--;
+         }
+         row->StartNext();
+      }
+   };
+
+   // Where there is no memory to do it, the next cycle that comes or ends does it.
    void StartNext() {
-      Cycle cycle;
       {
          const std::lock_guard<std::mutex> lock(_lock);
          if (_running == MOST_RUNNING || _waiting.empty())
             return;
          _running++;
-         cycle = std::move(_waiting.front());
-         _waiting.pop_front();
       }
-      const std::shared_ptr<void> place(nullptr, [this](void*) { Leave(); });  // also if the cycle never runs
-      Lumarin::System::GetThreadPool()->QueueWork([cycle, place] { cycle(); });
-   }
-
-   void Leave() {
-      {
+      try {
+         Lumarin::System::GetThreadPool()->QueueWork([this] { RunNext(); });
+      } catch (const std::bad_alloc&) {
          const std::lock_guard<std::mutex> lock(_lock);
          _running--;
       }
-      StartNext();
+   }
+
+   void RunNext() {
+      const std::unique_ptr<CycleRow, Leave> place(this);
+      Cycle cycle;
+      {
+         const std::lock_guard<std::mutex> lock(_lock);
+         if (_waiting.empty())
+            return;  // another place has taken it
+         cycle = std::move(_waiting.front());
+         _waiting.pop_front();
+      }
+      cycle();
    }
 
    std::mutex _lock;
