@@ -181,7 +181,7 @@ TEST_F(RulesTest, ALongRingOfTraversalsIsCompiledAndFollowed) {
 
 // A rack of so many devices, each of which refers to ten of them.
 TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
-   const int count = 3000;
+   const int count = 4000;
    std::vector<std::string> all;
    for (int i = 0; i < count; i++)
       all.push_back(std::to_string(i));
@@ -189,6 +189,12 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
       Add(all[i], {all.begin() + i / 10 * 10, all.begin() + i / 10 * 10 + 10});
    Add("rack", all);
    const auto below = [&](const std::vector<std::string>& paths) { return Below("rack", paths, SKIP); };
+   const auto toMembers = [&](int count) {
+      Selections traversals = {Follow("", DEVICE, "members")};
+      for (int i = 0; i < count; i++)
+         traversals.push_back(Follow("", DEVICE, "members[\"" + std::to_string(i) + "\"]"));
+      return Spec({Report(DEVICE, {})}, {FromRack(traversals, SKIP)});
+   };
    const auto keyed = [](int count) {
       std::vector<std::string> paths;
       for (int i = 0; i < count; i++)
@@ -197,8 +203,9 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    };
 
    EXPECT_NE(Retrieve(MakeRing(20)), "");
+   EXPECT_NE(Retrieve(toMembers(20)), "");
    EXPECT_NE(Retrieve(below(keyed(50))), "");
-   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(64), below(keyed(2000)),
+   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(64), toMembers(250), below(keyed(2000)),
                                        below({"config.ports[\"" + std::string(300000, 'x') + "\"].speed"})}) {
       EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);
       EXPECT_THROW(PlainFilter(_server, Compile(spec)).Compute(0, 1), Fault::InvalidArgument::Exception);

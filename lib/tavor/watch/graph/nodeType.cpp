@@ -13,6 +13,7 @@ namespace {
 
 // Far more than real filters ask of one type.
 const std::size_t MOST_REAL_PARTS = 512;
+const std::size_t MOST_REAL_EDGE_TYPES = 64;
 const std::size_t MOST_REAL_EDGE_TYPES_AT_A_PATH = 20;
 const std::size_t USUAL_PATH_LENGTH = 64;
 
@@ -37,6 +38,10 @@ std::string GetMeaning(const PropertyPath& path) {
    } writer;
    WalkPropertyPath(path, &writer);
    return writer.text;
+}
+
+std::size_t CountBeyond(std::size_t count, std::size_t most) {
+   return count > most ? count - most : 0;
 }
 
 bool HoldsReferences(Type* type) {
@@ -165,7 +170,8 @@ void NodeType::Summarize() {
       if (flags == F_PATH_EDGE)
          _flags |= F_EDGE_ONLY_PATHS;
    }
-   _excess = std::max(parts, MOST_REAL_PARTS) - MOST_REAL_PARTS;
+   // An edge type takes memory at every object, about a quarter of what a missing property takes.
+   _excess = CountBeyond(parts, MOST_REAL_PARTS) + CountBeyond(_edgeTypes.size(), MOST_REAL_EDGE_TYPES) / 4;
    for (const PropertyPath& path : _propertySet)
       for (const auto& [first, end] : FindBelow(_propertySet, path))
          if (first != end)

@@ -163,22 +163,22 @@ long long WatchedObject::GetClientVersion() const {
 // Parts of a property say nothing to who has missed the whole.
 WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since,
                                          const PropertySet& properties) {
-   Answer answer = {since, nullptr, nullptr};
-   if (properties.empty())
-      return answer;
    const auto ask = [&](bool partial) {
-      answer = {since, nullptr, nullptr};
-      answer.version = provider._GetChanges(since, properties, _nodeType->Has(NodeType::F_NESTED_PATHS),
-                                            partial, answer.changes, answer.missing);
+      Answer answer = {since, nullptr, nullptr};
+      if (!properties.empty())
+         answer.version = provider._GetChanges(since, properties, _nodeType->Has(NodeType::F_NESTED_PATHS),
+                                               partial, answer.changes, answer.missing);
       LUMARIN_ASSERT(answer.version >= 0, "providerVers >= 0",
                      "lib/tavor/propertyProviderGraph/UpdateChecker");
-   };
-   FilteredProperties filtered;
-   ask(IsPartial());
-   if (!IsPartial())
       return answer;
+   };
+   if (!IsPartial())
+      return ask(false);
+
+   FilteredProperties filtered;
+   Answer answer = ask(true);
    if (_hasMissed && HasChangeIn(_checker._missed[this], answer.changes))
-      ask(false);
+      answer = ask(false);
    PropertySet& missed = filtered.names;
    for (int i = 0; answer.missing && i < answer.missing->GetLength(); i++)
       missed.insert(PropertyOf(answer.missing->GetAt(i)));
