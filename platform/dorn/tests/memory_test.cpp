@@ -1,12 +1,10 @@
 // Memory that runs out ends a connection or a call, never the process, and whoever comes next finds all in
 // order.
 
-#include <cstdlib>
-#include <new>
-
 #include "../../lumarin/tests/captured_log.h"
 #include "fixture.h"
 #include "support/rawGuest.h"
+#include "support/scarceMemory.h"
 
 namespace {
 
@@ -17,18 +15,8 @@ thread_local bool isSpared = false;
 
 }  // namespace
 
-void* operator new(std::size_t size) {
-   if (failures > 0 && !isSpared && --successes < 0 && --failures >= 0)
-      throw std::bad_alloc();
-   if (void* const memory = std::malloc(size))
-      return memory;
-   throw std::bad_alloc();
-}
-void operator delete(void* memory) noexcept {
-   std::free(memory);
-}
-void operator delete(void* memory, std::size_t) noexcept {
-   std::free(memory);
+static bool MustAllocationFail() {
+   return failures > 0 && !isSpared && --successes < 0 && --failures >= 0;
 }
 
 using namespace Test;

@@ -1,6 +1,4 @@
 #include <atomic>
-#include <cstdlib>
-#include <new>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -10,6 +8,7 @@
 #include "event.h"
 #include "http_fixture.h"
 #include "scripted_server.h"
+#include "support/scarceMemory.h"
 
 namespace {
 
@@ -20,21 +19,10 @@ thread_local bool isTester = false;
 
 }  // namespace
 
-// Those of the libraries come here too.
-[[gnu::noinline]] void* operator new(std::size_t size) {
+static bool MustAllocationFail() {
    const int rate = failureRate.load(std::memory_order_relaxed);
    // Multiplied, so that the failures don't keep step with what allocates.
-   if (rate > 0 && !isTester && (allocations++ * 2654435761u >> 8) % rate == 0)
-      throw std::bad_alloc();
-   if (void* const memory = std::malloc(size ? size : 1))
-      return memory;
-   throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-   std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-   std::free(memory);
+   return rate > 0 && !isTester && (allocations++ * 2654435761u >> 8) % rate == 0;
 }
 
 namespace Lumarin {

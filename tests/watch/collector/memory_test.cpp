@@ -1,9 +1,7 @@
 // Memory that runs out between two cycles.
 
-#include <cstdlib>
-#include <new>
-
 #include "fixture.h"
+#include "support/scarceMemory.h"
 
 using namespace Test;
 
@@ -15,19 +13,11 @@ thread_local const char mark = 0;
 
 }  // namespace
 
-// Those of the libraries come here too.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-   if (scarceThread == &mark)
-      scarceThread = nullptr;
-   else if (void* const memory = std::malloc(size ? size : 1))
-      return memory;
-   throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-   std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-   std::free(memory);
+static bool MustAllocationFail() {
+   if (scarceThread != &mark)
+      return false;
+   scarceThread = nullptr;
+   return true;
 }
 
 namespace {
