@@ -247,6 +247,31 @@ TEST(SoapReplies, PassTheResultFilter) {
    EXPECT_EQ(GetThrown<Lumarin::Exception>([&] { StartEcho(adapter).Get(); }), "echo gave eth0");
 }
 
+// As the copy of a failure does when there is no memory for it.
+class UniqueException : public Lumarin::Exception {
+public:
+   UniqueException() : Exception("only this one") {}
+   Exception* Clone() const override { throw std::bad_alloc(); }
+};
+
+TEST(SoapReplies, WhoseFailureCannotBeCopiedEndTheirCallsToo) {
+   ScriptedServer server(Always(MakeResponse(GetEchoReply("eth0"))));
+   const Ref<FunctionFilter> filter(new FunctionFilter());
+   filter->filter = [](ManagedMethod*, Any*, StubAdapter*) { throw UniqueException(); };
+   Client client;
+   client.filter = filter;
+   const Ref<StubAdapter> adapter = client.Connect(server.GetPort());
+   Event ended;
+   const auto completion = [&](Lumarin::System::ScheduledItem*, Lumarin::Exception* error, Any* result) {
+      EXPECT_STREQ(error->what(), "only this one");
+      EXPECT_EQ(result, nullptr);
+      ended.Report();
+   };
+   Ref<Lumarin::System::ScheduledItem> item;
+   MakeStub(adapter)->Echo("a", completion, item);
+   EXPECT_TRUE(ended.Wait());
+}
+
 TEST(SoapStubAdapter, CancelsOneCall) {
    ScriptedServer server(STALL);
    const Ref<StubAdapter> adapter = Client().Connect(server.GetPort());

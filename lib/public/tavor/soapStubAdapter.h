@@ -13,12 +13,10 @@
 // side by side. A call is sent once and ends once:
 //
 // - with its result, or with the server's fault as the fault's own exception class. A fault of a type that
-// the
-//   adapter's version doesn't know ends in `NotFoundException`;
+//   the adapter's version doesn't know ends in `NotFoundException`;
 // - with `Http::ConnectionException`, `Http::MalformedHeaderException` or `Soap::InvalidResponseException`
-// when
-//   there is no answer, or none that makes sense. (An asynchronous call whose result can't be read gets the
-//   `SystemError` fault.)
+//   when there is no answer, or none that makes sense. (An asynchronous call whose result can't be read gets
+//   the `SystemError` fault.)
 // - with `TimeoutException`, if it blocks and its time is over. Asynchronous calls have no time limit;
 // - with `CanceledException` when it is cancelled, the adapter is closed, or the server is found dead.
 //

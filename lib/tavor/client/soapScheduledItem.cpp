@@ -55,22 +55,26 @@ void SoapScheduledItemImpl::RequestCompletedCb(Lumarin::Exception* error, Http::
    if (adapter != nullptr)
       adapter->RequestCompleted(request);
 
+   // A failure is passed on where it is caught: there may be no memory for a copy.
+   const auto complete = [&](Lumarin::Exception* failure, Any* result) {
+      linked = nullptr;
+      if (completion.IsSet())
+         completion(this, failure, result);
+   };
    Ref<Any> result;
-   std::unique_ptr<Lumarin::Exception> failure;
    try {
       if (error == nullptr)
          _codec->GetResultFromResponse(response, _method, SoapCodec::Style::Asynchronous, adapter, result);
-   } catch (const Lumarin::Exception& e) {
-      failure.reset(e.Clone());
+   } catch (Lumarin::Exception& e) {
+      return complete(&e, nullptr);
    } catch (const std::exception& e) {
-      failure.reset(
-         new Lumarin::InternalErrorException(e.what()));  // a filter's, or no memory for the result
+      Lumarin::InternalErrorException failure(e.what());  // a filter's, or no memory for the result
+      return complete(&failure, nullptr);
    } catch (...) {
-      failure.reset(new Lumarin::InternalErrorException("unknown exception"));
+      Lumarin::InternalErrorException failure("unknown exception");
+      return complete(&failure, nullptr);
    }
-   linked = nullptr;
-   if (completion.IsSet())
-      completion(this, failure ? failure.get() : error, failure ? nullptr : result.Get());
+   complete(error, result);
 }
 
 }  // namespace Tavor

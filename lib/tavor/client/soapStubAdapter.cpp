@@ -127,22 +127,23 @@ Ref<Http::UserAgent> SoapStubAdapterImpl::GetOpenUserAgent() {
 
 void SoapStubAdapterImpl::RequestStarted(Http::PendingRequestItem* item, ManagedMethod* method, MoRef* moRef,
                                          const std::atomic<bool>& hasEnded) {
+   const Lumarin::Exception* reason = nullptr;
    {
       const StateChange change(this);
       if (hasEnded)
          return;
-      if (!IsClosed()) {
-         try {
+      try {
+         if (!IsClosed()) {
             _state._requests.emplace(item, PendingRequest{item, method, moRef});
             LUMARIN_LOG(_logger, Logger::Trace, "Request started %1", item);
-            WatchServer();
-         } catch (const std::bad_alloc&) {
-            _pingFirstInterval = false;  // the call goes on, and the next one tries again
+            return WatchServer();
          }
-         return;
+         reason = _closeReason.get();
+      } catch (const std::bad_alloc&) {
+         _pingFirstInterval = false;  // the next call may find others without a timer
       }
    }
-   item->Terminate(_closeReason.get());
+   item->Terminate(reason);
 }
 
 void SoapStubAdapterImpl::RequestCompleted(Http::PendingRequestItem* item) {

@@ -90,8 +90,9 @@ public:
    // Throws `InvalidStateException` once the adapter is closed.
    Lumarin::Ref<Lumarin::Http::UserAgent> GetOpenUserAgent();
 
-   // Records a call that was sent, unless it has ended; ends it when the adapter was closed meanwhile.
-   // `hasEnded` is set before `RequestCompleted` is called.
+   // Records a call that was sent, unless it has ended. Ends it when the adapter was closed meanwhile, or
+   // when there is no memory to watch it: nothing else might end it then. `hasEnded` is set before
+   // `RequestCompleted` is called.
    void RequestStarted(Lumarin::Http::PendingRequestItem* item, ManagedMethod* method, MoRef* moRef,
                        const std::atomic<bool>& hasEnded);
    void RequestCompleted(Lumarin::Http::PendingRequestItem* item);
