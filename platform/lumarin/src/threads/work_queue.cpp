@@ -164,7 +164,7 @@ void WorkQueue::StartServer() {
       --_threads;
       if (_idle)
          SendForServer(std::move(lock));
-      else if (_others.length > 0)
+      else if (CountReady() > 0)
          isPoolWanted = true;
    }
 }

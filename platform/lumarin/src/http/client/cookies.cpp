@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <limits>
 #include <mutex>
 #include <optional>
@@ -17,7 +18,7 @@ namespace {
 
 // Moments are microseconds since 1970.
 const long long NEVER = std::numeric_limits<long long>::max();
-const std::size_t MOST_BYTES = 16 * 1024;  // of all names and values: they go out with each request
+const std::size_t MOST_BYTES = 16 * 1024;  // of all cookies, as they go out with each request
 const long long LONGEST_AGE = 100LL * 365 * 24 * 3600;
 
 const char* const MONTHS[] = {"jan", "feb", "mar", "apr", "may", "jun",
@@ -125,7 +126,9 @@ private:
          size -= GetSize(_cookies.front());
    }
 
-   static std::size_t GetSize(const Cookie& cookie) { return cookie.name.size() + cookie.value.size(); }
+   static std::size_t GetSize(const Cookie& cookie) {
+      return cookie.name.size() + std::strlen("=; ") + cookie.value.size();
+   }
    static bool IsOver(const Cookie& cookie) {
       return cookie.end != NEVER && cookie.end <= System::GetRealTime();
    }

@@ -22,8 +22,7 @@ namespace Http {
 // - Connection and place go back before anybody hears of the outcome, so the next request finds them.
 // - Once it is under way, whatever runs out of memory ends the exchange: that alone takes none.
 // - Others' code (the cookie store, `done`, and their destructors) runs only in Report: on a thread that
-// waits,
-//   else on the pool.
+//   waits, else on the pool.
 class ClientExchange : public virtual PendingRequestItem,
                        public virtual ConnectionUser,
                        public ObjectImpl,
