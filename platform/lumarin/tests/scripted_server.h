@@ -148,7 +148,9 @@ public:
    explicit ScriptedServer(Script script) : _script(std::move(script)) {
       _port.Listen();
       _accepting = std::thread([this] {
-         for (int socket; (socket = _port.Accept()) >= 0 || errno == EINTR || errno == ECONNABORTED;)
+         // A test may leave its process no descriptors for a moment.
+         const std::set<int> passing = {EINTR, ECONNABORTED, EMFILE};
+         for (int socket; (socket = _port.Accept()) >= 0 || passing.count(errno);)
             if (socket >= 0)
                Start(socket);
       });
