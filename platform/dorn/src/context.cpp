@@ -130,6 +130,7 @@ int DornCtx::Wait(const std::string& path, const std::string& known, unsigned in
 int DornCtx::Call(const std::string& path, unsigned int timeoutMs) {
    Changes changes = std::exchange(_changes, {});
    _removals.clear();
+   _answer.clear();
    if (!std::exchange(_isInTransaction, false) || changes.empty() || changes[0].kind != Change::CREATE ||
        !IsBelow(path, changes[0].path))
       return DORN_BAD_ARGUMENT;

@@ -253,6 +253,30 @@ TEST_F(Socket, ALineBringsOneAnswerForEachCall) {
    EXPECT_THAT(guest.GetAllReceived(), Not(HasSubstr("result/")));
 }
 
+TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
+   std::promise<void> gate;
+   commands->registry->RegisterCallback(COMMANDS + "##/op/", 2,
+                                        [&, opened = gate.get_future().share()](DornUpdateInfo* record) {
+                                           if (Read(host, record->path) == "hold")
+                                              opened.wait();
+                                           DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
+                                        });
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const auto call = [&](const char* op, unsigned int timeoutMs) {
+      DornTransaction transaction(client);
+      const std::string entry = AddEntry(client, COMMANDS);
+      client[entry + "op"] = op;
+      transaction.CommitAndWait(entry + "status", timeoutMs);
+      return Read(client, entry + "status");
+   };
+   EXPECT_EQ(call("run", 20000), "done");
+   EXPECT_EQ(call("hold", 50), "<unset>");
+   EXPECT_EQ(call("run", 20000), "done");
+   gate.set_value();
+   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, COMMANDS).empty(); }));
+}
+
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
    ConnectAsGuest(tree);
    ASSERT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
