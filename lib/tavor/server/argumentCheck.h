@@ -10,7 +10,7 @@ namespace Tavor {
 // - A required parameter has a value, as has each required property of a data object. An empty array is none.
 //   A version excuses what it doesn't know; null excuses nothing.
 // - No item of an array is null.
-// - No circle of links leads through a `dynamicProperty`: no host looks there for one to open.
+// - Nothing in a `dynamicProperty` leads into a circle of links: no host looks there for one to open.
 //
 // Throws the fault `InvalidArgument`, which names the parameter. Values of the wrong type are left to the
 // method. There is one argument for each parameter.
