@@ -74,6 +74,21 @@ TEST_F(HttpServerTest, MemoryThatRunsOutEndsOnlyAConnection) {
    EXPECT_EQ(200, Ask(GET_REQUEST).status);
 }
 
+// The ceiling is far away, but the system gives nothing more.
+TEST_F(HttpServerTest, WhoIsStuckWithMemoryGivesWayWhenThereIsNone) {
+   Serve([](Request*, Response* response) { response->Finish(); });
+   RawClient stuck(GetPort());
+   stuck.Send("GET / HTTP/1.1\r\nX-Long: " + std::string(50000, 'x'));
+   std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+   {
+      const ScarceMemory none(1);
+      RawClient unlucky(GetPort());
+      EXPECT_TRUE(unlucky.IsClosed());
+      EXPECT_TRUE(stuck.IsClosed());
+   }
+   EXPECT_EQ(200, Ask(GET_REQUEST).status);
+}
+
 // Whatever fails, it ends one request, also one that waits for its turn or for its server's address.
 TEST(HttpClient, MemoryThatRunsOutEndsOnlyARequest) {
    ReservedPort port;

@@ -234,9 +234,9 @@ void SessionMixin::CloseSession() {
       std::lock_guard<std::mutex> lock(_mutex);
       if (_closed)
          return;
-      _closed = true;
       objects = _objects;
       authData = _authData;
+      _closed = true;  // last, so that who runs out of memory above may try again
    }
    Manager()->Take(_id);
    for (auto& entry : objects)

@@ -114,12 +114,14 @@ void HttpSoapRequest::ServeReads(SoapRequestHandler* handler) {
       int count = 0;
       std::unique_ptr<Exception> error;
       try {
-         count = _request->TryRead(read.buffer, read.size);
-         if (count == 0)
+         try {
+            count = _request->TryRead(read.buffer, read.size);
+         } catch (const Exception& failure) {
+            error.reset(failure.Clone());
+         }
+         if (count == 0 && !error)
             return _request->WhenReadable(
                MakeFunctor(this, &HttpSoapRequest::ServeReads, Ref<SoapRequestHandler>(handler)));
-      } catch (const Exception& failure) {
-         error.reset(failure.Clone());
       } catch (const std::bad_alloc&) {
          Read dropped;  // with it goes who reads, and the client gets its answer
          const std::lock_guard<std::mutex> lock(_mutex);

@@ -101,15 +101,24 @@ void Claim::KeepCeiling() {
 }
 
 bool Claim::FreeDescriptor() {
+   return FreeFirst(GetRows().forDescriptor, DESCRIPTORS);
+}
+
+bool Claim::FreeMemory() {
+   return FreeFirst(GetRows().forMemory, MEMORY);
+}
+
+template<class Row>
+bool Claim::FreeFirst(Row& row, const char* shortage) {
    const long long stuckUntil = System::GetMonotonicTime() - LEAST_STUCK_TIME;
    Rows& rows = GetRows();
    while (true) {
       std::unique_lock<std::mutex> lock(rows.mutex);
-      if (rows.forDescriptor.empty() || rows.forDescriptor.front()._stuckSince > stuckUntil)
+      if (row.empty() || row.front()._stuckSince > stuckUntil)
          return false;
-      const Ref<Connection> connection = rows.Forfeit(&rows.forDescriptor.front());
+      const Ref<Connection> connection = rows.Forfeit(&row.front());
       lock.unlock();
-      if (connection->GiveWay(DESCRIPTORS))
+      if (connection->GiveWay(shortage))
          return true;
    }
 }

@@ -39,12 +39,16 @@ public:
    // one does so itself, unless it holds little: else large requests would drive each other out for ever.
    void KeepCeiling();
 
-   // False when no client has been stuck for a second: what it is to send may be on its way.
+   // Make the one give way that has been stuck longest. False when none has been for a second: what its
+   // client is to send may be on its way.
    static bool FreeDescriptor();
+   static bool FreeMemory();  // when the system gives none, though the ceiling isn't reached
 
 private:
    struct Rows;
    static Rows& GetRows();
+   template<class Row>
+   static bool FreeFirst(Row& row, const char* shortage);
 
    Rows& _rows;
    Connection* const _connection;

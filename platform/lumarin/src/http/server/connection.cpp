@@ -237,11 +237,17 @@ void Call::Run() {
 
 template<class F>
 void ConnectionImpl::TakeStep(const F& step) {
+   bool hasFailed = false;
    {
       const std::lock_guard<std::mutex> lock(_mutex);
-      ContainExceptions(step, [this](const char*) { Close(); });
+      ContainExceptions(step, [&](const char*) {
+         hasFailed = true;
+         Close();
+      });
       UpdateClaim();
    }
+   if (hasFailed)
+      Claim::FreeMemory();
    _claim.KeepCeiling();
 }
 
@@ -544,7 +550,8 @@ void ConnectionImpl::HoldVisit(Visit* visit) {
 
 void ConnectionImpl::TakeVisit(Ref<Visit>& out) {
    std::lock_guard<std::mutex> lock(_mutex);
-   std::swap(out, _visit);
+   if (_state != State::Closed)  // else its end may close the session, which only the pool may do
+      std::swap(out, _visit);
 }
 
 void ConnectionImpl::Send(std::string&& head, std::string&& body) {

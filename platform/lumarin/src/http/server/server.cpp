@@ -267,8 +267,12 @@ void Server::AwaitClients() {
 
 void Server::OnClients(const Listener* listener) {
    Next next = Next::Accept;
-   while (next == Next::Accept)
-      RunLoopStep([&] { next = Accept(listener); });  // what it throws ends only that connection
+   while (next == Next::Accept)  // what it throws ends only that connection
+      ContainExceptions([&] { next = Accept(listener); },
+                        [](const char* error) {
+                           Claim::FreeMemory();
+                           ReportLoopError(error);
+                        });
    std::lock_guard<std::mutex> lock(_mutex);
    if (listener == _listener.get()) {
       _isPaused = next == Next::Pause && AwaitTick();

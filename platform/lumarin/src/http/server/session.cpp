@@ -229,6 +229,7 @@ void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
       std::lock_guard<BriefMutex> lock(_mutex);
+      _sweep = nullptr;  // first, so that another one comes if this one runs out of memory
       const long long limit = System::GetMonotonicTime() - _idleTime;
       for (Shelf& shelf : _shelves) {
          std::lock_guard<std::mutex> shelfLock(shelf.mutex);
@@ -239,7 +240,6 @@ void SessionTable::Sweep() {
       // A request may have entered since. The table still holds such a session.
       for (Ref<CookieSession>& session : expired)
          session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
-      _sweep = nullptr;
       if (_count > 0)
          ScheduleSweep();
    }
@@ -254,7 +254,7 @@ public:
    ~VisitImpl() override {
       Pause();
       if (_givesWay && _session->IsReplaceable())
-         _session->CloseSession();
+         CallForeign("Error at the end of a session: %1", [this] { _session->CloseSession(); });
    }
 
    void Pause() override {
