@@ -9,14 +9,13 @@
 //
 // It needs a port of its own, and the process-wide adapter server (`SetAdapterServer`). Properties are read
 // and methods called in the name of the person's session, past the server's validators and filters; a
-// property that is refused shows as "Unset". In hosts that impersonate (lumarin/impersonate.h), pages are made
-// as the person's user, look-ups included. What is secret shows as "(not shown)". With "?qadel=1" in the
+// property that is refused shows as "Unset". In hosts that impersonate (lumarin/impersonate.h), pages are
+// made as the person's user, look-ups included. What is secret shows as "(not shown)". With "?qadel=1" in the
 // address, pages use the names of the descriptions and show what the version hides.
 //
 // What a host should know:
 //
-// - Who may use the browser can call internal and hidden methods by their address. Only the validators
-// decide.
+// - Who may use the browser can call internal and hidden methods by address. Only the validators decide.
 // - The text of a form's field is XML on purpose: who means R&D types R&amp;D.
 // - Name and password travel in the clear. Between machines, put a tunnel in between.
 // - Sessions are found by a cookie, and cookies don't know ports. Who looks at two hosts on one machine gets

@@ -22,8 +22,8 @@
 //
 // The service needs a port of its own. Callers need a session, the one of their SOAP calls, with
 // "System.View" on the root entity. Properties are read past the validators and filters of the process-wide
-// adapter server, and one that is refused is left out. In hosts that impersonate, all that follows runs as the
-// caller's user. But the feed names every object to whoever may read it.
+// adapter server, and one that is refused is left out. In hosts that impersonate, all that follows runs as
+// the caller's user. But the feed names every object to whoever may read it.
 //
 // Documents are data for programs, like SOAP answers, and hold secrets too. Addresses are not decoded: an
 // object whose id has ":" or a character that an address can't hold is not found.
