@@ -89,6 +89,40 @@ TEST_F(HttpServerTest, WhoIsStuckWithMemoryGivesWayWhenThereIsNone) {
    EXPECT_EQ(200, Ask(GET_REQUEST).status);
 }
 
+// Tells when its session ends.
+class Watch : public virtual SessionObject, public ObjectImpl {
+public:
+   void SessionClosed() override { closed.Report(); }
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   Event closed;
+};
+
+TEST_F(HttpServerTest, ARequestWithoutMemoryKeepsNoSessionBusy) {
+   const Ref<Watch> watch(new Watch);
+   Serve([&watch](Request* request, Response* response) {
+      Ref<Session> session;
+      if (ResolveSession(request, "session", response, session) == 1)
+         session->SetObject("watch", watch);
+      response->Finish();
+   });
+   const std::string setCookie = Ask(GET_REQUEST).headers["set-cookie"];
+   const std::string request =
+      "GET / HTTP/1.1\r\nCookie: " + setCookie.substr(0, setCookie.find(';')) + "\r\n\r\n";
+   {
+      const ScarceMemory scarce(20);
+      for (int i = 0; i < 300; ++i) {
+         try {
+            Ask(request);
+         } catch (const std::runtime_error&) {
+         }
+      }
+   }
+   SetSessionIdleTimeForTests(300000);
+   EXPECT_TRUE(watch->closed.Wait());
+   SetSessionIdleTimeForTests(0);
+}
+
 // Whatever fails, it ends one request, also one that waits for its turn or for its server's address.
 TEST(HttpClient, MemoryThatRunsOutEndsOnlyARequest) {
    ReservedPort port;

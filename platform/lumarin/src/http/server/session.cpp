@@ -132,12 +132,12 @@ bool SessionTable::Add(CookieSession* session) {
    Ref<CookieSession> evicted;
    {
       std::lock_guard<BriefMutex> lock(_mutex);
+      ScheduleSweep();
       if (_count >= MOST_SESSIONS) {
          evicted = RemoveLongestIdle();
          if (!evicted)
             return false;
       }
-      ScheduleSweep();
       Shelf& shelf = _shelves.GetShelf(session->secret);
       std::lock_guard<std::mutex> shelfLock(shelf.mutex);
       shelf.sessions.emplace(session->secret, session);
@@ -148,7 +148,8 @@ bool SessionTable::Add(CookieSession* session) {
    if (evicted && evicted->HasNobodyToTell())
       evicted->CloseSession();
    else if (evicted)
-      QueuePoolWork([evicted] { evicted->CloseSession(); });
+      ContainExceptions([&] { QueuePoolWork([evicted] { evicted->CloseSession(); }); },
+                        [&](const char*) { evicted->CloseSession(); });  // no memory to wait with
    return true;
 }
 
@@ -250,7 +251,11 @@ void SessionTable::Sweep() {
 
 class VisitImpl : public virtual Visit, public ObjectImpl {
 public:
-   explicit VisitImpl(CookieSession* session) : _session(session) {}
+   // From now on it stands for the request that the session has begun.
+   void Begin(CookieSession* session) {
+      _session = session;
+      _isPaused = false;
+   }
    ~VisitImpl() override {
       Pause();
       if (_givesWay && _session->IsReplaceable())
@@ -268,8 +273,8 @@ public:
    void GiveWay() override { _givesWay = true; }
 
 private:
-   const Ref<CookieSession> _session;
-   bool _isPaused = false;
+   Ref<CookieSession> _session;
+   bool _isPaused = true;
    bool _givesWay = false;
 };
 
@@ -308,6 +313,8 @@ void Introduce(CookieSession* session, Request* request, const std::string& cook
 int ResolveCookie(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
    const int found = 0, made = 1, noRoom = -1;
    int result = found;
+   // It comes first: a session that found no memory for it would be busy for ever.
+   const Ref<VisitImpl> visit(new VisitImpl);
    Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
@@ -315,7 +322,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
          return noRoom;
       result = made;
    }
-   const Ref<Visit> visit(new VisitImpl(session));
+   visit->Begin(session);
    if (ServerResponse* served = AsServed(response))
       served->HoldWhileUnderWay(visit);
    if (result == made)
