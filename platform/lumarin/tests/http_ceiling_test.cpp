@@ -101,10 +101,10 @@ TEST_F(HttpCeilingTest, ASlowClientGetsItsAnswer) {
    RawClient& client = Stall("GET /12000000 HTTP/1.1\r\n\r\n");
    std::size_t count = 0;
    for (int i = 0; i < 100; ++i) {
-      count += client.ReceiveBytes(5000).size();
+      count += client.ReceiveBytes(10000).size();
       Sleep(50);
    }
-   EXPECT_EQ(100 * 5000u, count);
+   EXPECT_EQ(100 * 10000u, count);
    EXPECT_EQ(12000000 - count, client.ReceiveBytes(12000000 - count).size());
 }
 
