@@ -7,7 +7,8 @@
 //    EXPECT_EQ(picture.objects, GetTruePicture(network, spec).objects);
 //
 // A value is taken apart into its leaves, by path. Items with keys stand by their keys, so their order
-// doesn't count; an empty array is as good as an unset one.
+// doesn't count; an empty array is as good as an unset one. Where a key stands twice, its path leads to the
+// first item, and the next one is at `path#`.
 
 #include <map>
 #include <set>
@@ -31,7 +32,7 @@ public:
       else if (auto* object = dynamic_cast<Tavor::DataObject*>(value))
          AddFields(path, object);
       else if (value && HasKeys(value->_GetType()))
-         ForEachItem(value, [&](Any* item) { Add(path + "[" + GetKey(item) + "]", item); });
+         AddItems(path, value);
       else if (auto* text = dynamic_cast<Tavor::Primitive<std::string>*>(value))
          (*this)[path] = text->GetValue();
       else if (auto* number = dynamic_cast<Tavor::Primitive<int>*>(value))
@@ -67,6 +68,16 @@ public:
    }
 
 private:
+   void AddItems(const std::string& path, Any* array) {
+      std::set<std::string> known;
+      ForEachItem(array, [&](Any* item) {
+         std::string place = path + "[" + GetKey(item) + "]";
+         while (!known.insert(place).second)
+            place += '#';
+         Add(place, item);
+      });
+   }
+
    void AddFields(const std::string& path, Tavor::DataObject* object) {
       (*this)[path] = "{}";
       Lumarin::RefVector<Tavor::DataProperty> fields;
@@ -177,8 +188,12 @@ private:
       for (int i = 0; i < update->GetChangeSet()->GetLength(); i++) {
          const Collector::Change* change = update->GetChangeSet()->GetAt(i);
          const std::string& path = change->GetName();
+         for (const auto& [above, text] : leaves)
+            Require(text != "missing" || path == above || !Tavor::PropertyPath(path).IsPrefix(above),
+                    "changes within what is missing", id + " " + path);
          if (change->GetOp() == Collector::Change::Op::Add)
-            Require(!before.count(path), "is added, but there", id + " " + path);
+            Require(!before.count(path) || before.at(path) == "missing", "is added, but there",
+                    id + " " + path);
          if (change->GetOp() == Collector::Change::Op::Remove)
             Require(before.count(path), "is removed, but not there", id + " " + path);
          leaves.EraseAt(path);

@@ -34,7 +34,7 @@ public:
          ChangeProperty(object);
    }
 
-   // Puts another object in the place of one, and gives the old one.
+   // Puts another object in the place of one, which may have left before, and gives the old one.
    Ref<NetworkObject> Replace() {
       const std::string& id = PickObject();
       const Ref<NetworkObject> successor = _network.Make(id, TypeOf(id), Chance(.25));
@@ -42,12 +42,11 @@ public:
          ChangeProperty(successor);
       const std::lock_guard<std::recursive_mutex> lock(_network.registration);
       const Ref<NetworkObject> old = _network.Find(id);
-      if (old)
-         _network.Serve(successor);
+      _network.Serve(successor);
       return old;
    }
 
-   // For good; references to it stay.
+   // References to it stay.
    void Remove() { _network.Remove(PickObject()); }
 
    // Trees, loops, traversals that call each other, skipped steps, and all of it at once.
@@ -91,6 +90,7 @@ private:
                                              "config.ports[\"a\"]",
                                              "config.ports[\"b\"].speed",
                                              "config.vlans[1].label",
+                                             "config.console",
                                              "channels",
                                              "tags",
                                              "extra",
@@ -123,6 +123,13 @@ private:
       return choices[Below(choices.size())];
    }
    const std::string& PickObject() { return Pick(Chance(.9) ? DEVICES : TASKS); }
+   // Items whose keys may stand twice now and then.
+   Texts PickKeys(const Texts& choices, int most) {
+      Texts picked = PickSome(choices, most);
+      if (!picked.empty() && Chance(.1))
+         picked.push_back(Pick(picked));
+      return picked;
+   }
    // None twice.
    Texts PickSome(Texts choices, int most) {
       Texts picked;
@@ -136,14 +143,14 @@ private:
 
    Ref<Tavor::DataArray<MoRef>> MakeDevices() {
       const Ref<Tavor::DataArray<MoRef>> devices = new Tavor::DataArray<MoRef>;
-      for (const std::string& id : PickSome(DEVICES, 3))
+      for (const std::string& id : PickKeys(DEVICES, 3))
          devices->Append(To(id));
       return devices;
    }
 
    Ref<Tavor::DataArray<Network::Port>> MakePorts() {
       const Ref<Tavor::DataArray<Network::Port>> ports = new Tavor::DataArray<Network::Port>;
-      for (const std::string& key : PickSome({"a", "a", "b", "a\".b["}, 3)) {
+      for (const std::string& key : PickKeys({"a", "a", "b", "a\".b["}, 3)) {
          const int speed = Below(2);
          ports->Append(new Network::Port(key, speed, MaybeTo(DEVICES)));
       }
@@ -156,7 +163,9 @@ private:
          config->SetLocation(Pick<std::string>({"hall", "roof"}));
       config->SetBackups(MakeDevices());
       config->SetPorts(MakePorts());
-      for (const std::string& key : PickSome({"1", "10", "-1"}, 2))
+      if (!config->GetPorts()->IsEmpty() && Chance(.3))
+         config->SetConsole(config->GetPorts()->GetAt(Below(config->GetPorts()->GetLength())));
+      for (const std::string& key : PickKeys({"1", "10", "-1"}, 2))
          config->GetVlans()->Append(new Network::Vlan(std::stoi(key), Pick<std::string>({"voice", "data"})));
       return config;
    }
@@ -178,13 +187,13 @@ private:
          return Number(Below(3));
       if (property == "channels") {
          const Ref<Tavor::Array<int>> channels = new Tavor::Array<int>;
-         for (const std::string& channel : PickSome({"1", "6", "11"}, 3))
+         for (const std::string& channel : PickKeys({"1", "6", "11"}, 3))
             channels->Append(std::stoi(channel));
          return channels;
       }
       if (property == "tags") {
          const Ref<Tavor::Array<std::string>> tags = new Tavor::Array<std::string>;
-         for (const std::string& tag : PickSome({"", "new", "o\"d\\d]"}, 3))
+         for (const std::string& tag : PickKeys({"", "new", "o\"d\\d]"}, 3))
             tags->Append(tag);
          return tags;
       }

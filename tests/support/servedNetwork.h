@@ -77,6 +77,15 @@ public:
       _RecordAssign(Tavor::CheckedPropertyPath(property));
    }
 
+   // Records that all properties were assigned.
+   void AssignAll() {
+      const Lumarin::System::ScopedWriteLock lock(this);
+      Lumarin::RefVector<Tavor::ManagedProperty> properties;
+      _type->GetProperties(properties);
+      for (Tavor::ManagedProperty* property : properties)
+         _RecordAssign(Tavor::CheckedPropertyPath(property->GetName()));
+   }
+
    static Tavor::MethodFault* AsFault(Any* value) { return dynamic_cast<Tavor::MethodFault*>(value); }
 
 private:

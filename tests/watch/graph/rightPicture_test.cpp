@@ -1,7 +1,7 @@
 // The right picture, always: a client that knows nothing but updates holds what the server holds whenever all
 // is quiet. Longer runs, by hand:
 //
-//    PICTURE_RUNS=50000 PICTURE_SEED=1 watch_graph_tests --gtest_filter='*/RightPicture.*'
+//    PICTURE_RUNS=50000 PICTURE_SEED=1 watch_graph_tests --gtest_filter='RightPicture.*'
 //    PICTURE_SECONDS=60 watch_graph_tests --gtest_filter='RightPictureWithThreads.*'
 
 #include <atomic>
@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <deque>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -33,7 +34,8 @@ struct Situation {
    const char* name;
    double lost;      // answers
    double busy;      // reads during which something changes
-   double replaced;  // changes that replace an object
+   double replaced;  // changes by which an object leaves, comes back, or gives way to another
+   double failing;   // reads that throw, though the value is there
    bool isCutShort;
    int filters;
    int clients;
@@ -42,14 +44,14 @@ struct Situation {
 };
 
 const Situation SITUATIONS[] = {
-   {"Calm", 0, 0, 0, false, 1, 1, 10, {}},
-   {"LostAnswers", .3, .2, 0, false, 1, 1, 10, {}},
-   {"ReplacedObjects", 0, .2, .06, false, 2, 2, 10, {}},
-   {"AnswersCutShort", .2, .2, .06, true, 2, 1, 10, {}},
-   {"SharedChecker", .2, .2, .06, true, 1, 3, 10, {}},
-   {"SmallLimits", .2, .1, .06, false, 1, 2, 3, {12, 6, 3}},
-   {"TinyLimits", .3, .1, .06, true, 2, 2, 2, {8, 4, 2}},
-   {"ShortEntries", .3, 0, 0, false, 1, 1, 10, {8192, 1024, 2}},
+   {"Calm", 0, 0, 0, 0, false, 1, 1, 10, {}},
+   {"LostAnswers", .3, .2, 0, 0, false, 1, 1, 10, {}},
+   {"ReplacedObjects", 0, .2, .06, .02, false, 2, 2, 10, {}},
+   {"AnswersCutShort", .2, .2, .06, 0, true, 2, 1, 10, {}},
+   {"SharedChecker", .2, .2, .06, .02, true, 1, 3, 10, {}},
+   {"SmallLimits", .2, .1, .06, 0, false, 1, 2, 3, {12, 6, 3}},
+   {"TinyLimits", .3, .1, .06, .02, true, 2, 2, 2, {8, 4, 2}},
+   {"ShortEntries", .3, 0, 0, 0, false, 1, 1, 10, {8192, 1024, 2}},
 };
 
 // `part` counts the answers that were cut short; it is 0 for a complete one.
@@ -142,24 +144,26 @@ public:
    }
    ~Trial() { Tavor::GetPropertyJournalSetting() = {}; }
 
-   // Old objects are kept, or a successor would get the address of one in some runs of a seed and not in
-   // others.
    void Change(RandomNetwork& by, NetworkObject* locked = nullptr) {
       if (!by.Chance(_situation.replaced))
-         return by.Change(locked);
-      if (mayRemove && by.Chance(.05))
-         return by.Remove();
-      const Ref<NetworkObject> old = by.Replace();
-      const std::lock_guard<std::recursive_mutex> lock(network.registration);
-      _replaced.push_back(old);
+         by.Change(locked);
+      else if (by.Chance(.3))
+         by.Remove();
+      else
+         by.Replace();
    }
 
    // Objects change in the middle of computations: while one is read, and between look-up and registration.
    void SetBusy(bool isBusy) {
       const double chance = isBusy ? _situation.busy : 0;
-      network.onRead = [this, chance](NetworkObject* locked) {
+      const double failing = isBusy ? _situation.failing : 0;
+      network.onRead = [this, chance, failing](NetworkObject* locked) {
          if (random.Chance(chance / 3))
             Change(random, locked);
+         if (random.Chance(failing)) {
+            _failed.insert(locked->_GetRef()->GetId());
+            Ref<Tavor::MethodFault>(new Tavor::Fault::SecurityError)->Throw();
+         }
       };
       _server->afterLookup = [this, chance](const std::string&) {
          if (random.Chance(chance / 3))
@@ -182,8 +186,12 @@ public:
       }
    }
 
-   // While nothing changes. The first answer may end a computation that began before.
+   // While nothing changes. The first answer may end a computation that began before. What couldn't be read
+   // is missing until it changes.
    void CheckPictures() {
+      for (const std::string& id : std::exchange(_failed, {}))
+         if (const Ref<NetworkObject> object = network.Find(id))
+            object->AssignAll();
       std::vector<Picture> truths;
       for (FilterSpec* spec : _specs) {
          truths.push_back(GetTruePicture(network, spec));
@@ -209,7 +217,6 @@ public:
 
    TestNetwork network;
    RandomNetwork random;
-   bool mayRemove = true;
 
 private:
    static std::string Describe(FilterSpec* spec) { return Tavor::FormatObject(spec, Tavor::F_NO_TYPE_NAMES); }
@@ -244,7 +251,7 @@ private:
    Lumarin::RefVector<FilterSpec> _specs;
    Numbering _numbering;
    std::vector<Client> _clients;
-   Lumarin::RefVector<NetworkObject> _replaced;  // guarded by the network's `registration`
+   std::set<std::string> _failed;  // objects of which a read has failed
 };
 
 void RunTrial(const Situation& situation, unsigned seed) {
@@ -299,7 +306,6 @@ TEST(RightPictureWithThreads, Always) {
    unsigned seed = 0;
    do {
       Trial trial(SITUATIONS[seed % std::size(SITUATIONS)], seed);
-      trial.mayRemove = false;  // with so many changes, soon none would be left
       for (int round = 0; round < 3; round++) {
          Stir(trial, 3 * seed + round);
          trial.CheckPictures();
