@@ -107,6 +107,21 @@ TEST_F(Cache, TakesChangesWithoutEffectOutOfTheBatch) {
                ElementsAre("assign pin", "assign config.height"));
 }
 
+// On the wire, names are texts, and a link is the key of what it leads to.
+TEST_F(Cache, KnowsNamesAndLinksAgain) {
+   const auto apply = [this] {
+      _batch = NewDataArray(
+         new ObjectUpdate(ObjectUpdate::Kind::Modify, new MoRef(GetMoType<Rack::Shelf>(), "shelf"),
+                          NewDataArray(Assign("model", "Port"), Assign("console", "a")), nullptr));
+      _cache->ApplyUpdates(_batch);
+      return GetChangesLeft();
+   };
+   EXPECT_THAT(apply(), ElementsAre("assign model", "assign console"));
+   EXPECT_EQ(Unbox<TypeName>(Get("model", "shelf")), "rack.Port");
+   EXPECT_THAT(apply(), testing::IsEmpty());
+   EXPECT_THAT(_log.GetLines(), testing::IsEmpty());
+}
+
 TEST_F(Cache, AppliesLeavesLast) {
    Batch batch = NewDataArray(NewUpdate("device-7", {}, ObjectUpdate::Kind::Leave),
                               NewUpdate("device-7", {Assign("firmware", "5")}, ObjectUpdate::Kind::Enter),

@@ -9,6 +9,7 @@
 #include "cacheLog.h"
 #include "linkedCopy.h"
 #include "pathUpdate.h"
+#include "tavor/soap/text.h"
 #include "tavor/values/pathParts.h"
 #include "tavor/watch/valueAtPath.h"
 
@@ -189,10 +190,13 @@ void PropertyCacheImpl::ApplyWholeChange(Subject& subject, int index) {
    const std::string& id = subject.object->GetId();
    if (change->GetOp() != Change::Op::Assign)
       RefusePath(name);
-   RunFilters(change->GetVal());
    ManagedProperty* property = subject.object->GetMoType()->GetProperty(name);
    if (property == nullptr)
       RefusePath(name);
+   Ref<Any> value = change->GetVal();
+   ConvertToDeclaredKind(property->GetType(), property->GetVersion(), value);
+   change->SetVal(value);
+   RunFilters(value);
 
    Cached& cached = subject.properties[name];
    FindDifferences(subject.object, property, cached.value, change->GetVal());
@@ -216,8 +220,11 @@ void PropertyCacheImpl::FindDifferences(MoRef* object, ManagedProperty* property
    try {
       DiffManagedProperty(property, cached, value, _diffs.added, _diffs.deleted, _diffs.modified, nullptr);
    } catch (const Lumarin::TypeMismatchException&) {
-      LUMARIN_LOG(_logger, Logger::Error, "Failed to diff %1:%2, had %3, got %4", object->GetId(),
-                  property->GetName(), cached->_GetType()->GetName(), value->_GetType()->GetName());
+      if (property->IsLink() && AreEqualAnys(cached, value))  // the keys of what it leads to
+         return;
+      if (!property->IsLink())
+         LUMARIN_LOG(_logger, Logger::Error, "Failed to diff %1:%2, had %3, got %4", object->GetId(),
+                     property->GetName(), cached->_GetType()->GetName(), value->_GetType()->GetName());
       _diffs.modified.push_back(property->GetName());
    }
 }
