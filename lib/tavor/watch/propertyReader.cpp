@@ -195,23 +195,30 @@ void PropertyReader::ValidateAndFilterProperties() {
    if (IsAdapterServerOpen())
       return;
    NestedCall call(_reference);
-   for (PropInfo& record : _records) {
-      if (!record.property)
+   for (auto record = _records.begin(); record != _records.end(); ++record) {
+      if (!record->property || record->isValidated)
          continue;
-      const Ref<Any> own = record.value;
+      const Ref<Any> own = record->value;
       try {
-         if (Ref<MethodFault> refusal = call.Pass(record.property, record.value))
-            record.fault = refusal;
-         record.isFiltered = record.value != own;
-         if (record.isFiltered)
-            FilteredProperties::Note(record.property);
+         if (Ref<MethodFault> refusal = call.Pass(record->property, record->value))
+            record->fault = refusal;
+         record->isFiltered = record->value != own;
+         if (record->isFiltered)
+            FilteredProperties::Note(record->property);
       } catch (...) {
          LUMARIN_LOG(GetPropProviderLogger(), Logger::Error,
                      "Unexpected fault validating or filtering property: %1::%2: %3",
-                     record.property->GetMoType()->GetName(), record.property->GetName(),
+                     record->property->GetMoType()->GetName(), record->property->GetName(),
                      DescribeCurrentException());
-         record.fault = new Fault::SystemError("unexpected error validating or filtering property");
+         record->fault = new Fault::SystemError("unexpected error validating or filtering property");
       }
+      for (auto later = record + 1; later != _records.end(); ++later)
+         if (later->property == record->property) {
+            later->value = record->value;
+            later->fault = record->fault;
+            later->isFiltered = record->isFiltered;
+            later->isValidated = true;
+         }
    }
 }
 

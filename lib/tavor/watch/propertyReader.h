@@ -26,6 +26,7 @@ struct PropInfo {
    Lumarin::Ref<MethodFault> fault;
    int changes = 0;  // how many of them lie in it, where changes are asked for
    bool isFetched = false;
+   bool isValidated = false;
    bool isFiltered = false;  // a response filter gave another value
 };
 
@@ -49,7 +50,8 @@ public:
    // Reads what was not kept, each property once. `read`, if given, gets the values; never a fault, which may
    // be this caller's alone.
    void FetchPropertyValues(PropValueSet* read);
-   // As calls of the getters by the caller of the current activation.
+   // As calls of the getters by the caller of the current activation, one for each property: who asks for
+   // several paths in it sees all or none.
    void ValidateAndFilterProperties();
    // The same for one value; throws what a validator or a filter raises.
    void ValidateAndFilter(ManagedProperty* property, Lumarin::Ref<Any>& value);
