@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "filterSpecs.h"
+#include "randomValue.h"
 #include "servedNetwork.h"
 
 namespace Test {
@@ -15,9 +16,14 @@ namespace Test {
 // One thread uses it; several of them may stir one network.
 class RandomNetwork {
 public:
-   RandomNetwork(TestNetwork& network, unsigned seed) : _network(network), _random(seed) {}
+   RandomNetwork(TestNetwork& network, unsigned seed)
+      : _network(network),
+        _random(seed),
+        _values(seed, Tavor::FindVersionByQadelName("network.version.version2"),
+                {Tavor::GetType<int>(), Tavor::GetType<Network::Vlan>()->GetArrayType(),
+                 Tavor::GetType<Network::Lease>()}) {}
 
-   // Serves six devices and two tasks, some of them deferred, with random values.
+   // Serves seven devices and two tasks, some of them deferred, with random values.
    void Populate() {
       for (const std::string& id : DEVICES)
          _network.Serve(_network.Make(id, TypeOf(id), Chance(.25)));
@@ -49,11 +55,19 @@ public:
    // References to it stay.
    void Remove() { _network.Remove(PickObject()); }
 
-   // Trees, loops, traversals that call each other, skipped steps, and all of it at once.
-   Ref<FilterSpec> MakeSpec() {
+   // Trees, loops, traversals that call each other, skipped steps, and all of it at once. With `onlyWhole`,
+   // no parts of properties are reported.
+   Ref<FilterSpec> MakeSpec(bool onlyWhole = false) {
+      Texts paths = DEVICE_PATHS;
+      if (onlyWhole)
+         paths.erase(std::remove_if(paths.begin(), paths.end(),
+                                    [](auto& path) { return path.find_first_of(".[") != path.npos; }),
+                     paths.end());
       Lumarin::RefVector<PropertySpec> reports;
       if (Chance(.9))
-         reports.push_back(Chance(.1) ? ReportAll(DEVICE) : Report(DEVICE, PickSome(DEVICE_PATHS, 4)));
+         reports.push_back(Chance(.1) ? ReportAll(DEVICE) : Report(DEVICE, PickSome(paths, 4)));
+      if (Chance(.3))
+         reports.push_back(ReportAll(METER));
       if (Chance(.3))
          reports.push_back(Report(SWITCH, PickSome({"firmware", "stack", "members"}, 2)));
       if (Chance(.5))
@@ -72,8 +86,9 @@ private:
 
    static constexpr const char* DEVICE = "network.Device";
    static constexpr const char* SWITCH = "network.Switch";
+   static constexpr const char* METER = "network.Meter";
    static constexpr const char* TASK = "network.Task";
-   static inline const Texts DEVICES = {"d1", "d10", "d2", "d\"].3\\", "s1", "s2"};
+   static inline const Texts DEVICES = {"d1", "d10", "d2", "d\"].3\\", "s1", "s2", "m1"};
    static inline const Texts TASKS = {"t1", "t2"};
    static inline const Texts DEVICE_PATHS = {"name",
                                              "name",
@@ -114,6 +129,7 @@ private:
    static Tavor::ManagedObjectType* TypeOf(const std::string& id) {
       return id[0] == 't'   ? Tavor::GetMoType<Network::Task>()
              : id[0] == 's' ? Tavor::GetMoType<Network::Switch>()
+             : id[0] == 'm' ? Tavor::GetMoType<Network::Meter>()
                             : Tavor::GetMoType<Network::Device>();
    }
    static Ref<MoRef> To(const std::string& id) { return new MoRef(TypeOf(id), id); }
@@ -200,6 +216,29 @@ private:
       return Text(Pick<std::string>({"x", "y", "z"}));
    }
 
+   // One of the properties that only meters have: fields of every kind.
+   void ChangeReading(NetworkObject* meter) {
+      Lumarin::RefVector<Tavor::ManagedProperty> properties;
+      Tavor::GetMoType<Network::Meter>()->GetProperties(properties);
+      properties.erase(
+         std::remove_if(properties.begin(), properties.end(),
+                        [](auto& property) { return property->GetMoType()->GetName() != METER; }),
+         properties.end());
+      Tavor::ManagedProperty* const property = Pick(properties);
+      Ref<Any> value = meter->Get(property->GetName());
+      if (auto* old = dynamic_cast<Tavor::DataObject*>(value.Get()); old && Chance(.7)) {
+         Tavor::DataProperty* const field = Pick(old->_GetDataType()->GetProperties());
+         value = old->_Clone();
+         field->SetAny(Lumarin::NarrowToType<Tavor::DataObject>(value), _values.Make(field->GetType(), 1));
+      } else {
+         value = property->IsOptional() && Chance(.2) ? nullptr : _values.Make(property->GetType(), 2);
+      }
+      if (property->IsLink())
+         meter->Assign(property->GetName(), value);  // an empty key can't be compared
+      else
+         meter->Set(property->GetName(), value);
+   }
+
    void ChangeProperty(NetworkObject* object) {
       static const Texts OF_TASKS = {"progress", "target"};
       static const Texts OF_SWITCHES = {"firmware", "stack"};
@@ -207,6 +246,8 @@ private:
                                        "members2", "uplink", "uplink",   "spare",   "task",    "config",
                                        "config",   "config", "channels", "tags",    "extra",   "console"};
       const char kind = object->_GetRef()->GetId()[0];
+      if (kind == 'm' && Chance(.7))
+         return ChangeReading(object);
       const std::string& property = Pick(kind == 't'                 ? OF_TASKS
                                          : kind == 's' && Chance(.2) ? OF_SWITCHES
                                                                      : OF_DEVICES);
@@ -242,6 +283,7 @@ private:
 
    TestNetwork& _network;
    std::mt19937 _random;
+   RandomValues _values;
 };
 
 }  // namespace Test

@@ -14,7 +14,10 @@
 
 #include <gtest/gtest.h>
 
+#include <tavor/propertyCache.h>
 #include <tavor/simpleText.h>
+#include <tavor/soapDeserialize.h>
+#include <tavor/soapSerialize.h>
 
 #include "hookedServer.h"
 #include "support/picture.h"
@@ -124,9 +127,62 @@ private:
    std::deque<PlainFilter*> _waiting;
 };
 
+// A property cache at the other end of a wire.
+class RemoteCache {
+   typedef Tavor::Core::PropertyCollector::ObjectUpdate ObjectUpdate;
+
+public:
+   RemoteCache() { Tavor::CreatePropertyCache(false, _cache); }
+
+   void Apply(FilterUpdate* update) {
+      Tavor::Version* const version = Tavor::FindVersionByQadelName("network.version.version2");
+      Ref<Any> received;
+      Tavor::DeserializeSoapToObject(Tavor::SerializeObjectToSoap(update->GetObjectSet(), version), received,
+                                     version, Tavor::GetType<ObjectUpdate>()->GetArrayType(), nullptr);
+      Ref<Tavor::DataArray<ObjectUpdate>> updates =
+         Lumarin::NarrowToType<Tavor::DataArray<ObjectUpdate>>(received);
+      _cache->ApplyUpdates(updates);
+   }
+
+   // What it holds of the properties in a picture.
+   std::map<std::string, Leaves> Show(const Picture& picture) const {
+      std::map<std::string, Leaves> shown;
+      for (const auto& [id, leaves] : picture.objects) {
+         Leaves& copy = shown[id];
+         for (const auto& [path, text] : leaves) {
+            const std::string name = Tavor::PropertyPath(path).GetIdentifier(0);
+            Ref<Any> value;
+            if (text == "missing")
+               copy[path] = text;
+            else if (!copy.count(path))
+               _cache->GetAnyProperty(id, name, value);
+            copy.Add(name, value);
+         }
+      }
+      return shown;
+   }
+
+private:
+   Ref<Tavor::PropertyCache> _cache;
+};
+
 struct Client {
    Position position;
    std::map<PlainFilter*, Picture> pictures;
+   std::map<PlainFilter*, RemoteCache> caches;  // when only whole properties are reported
+};
+
+// Refuses reads now and then.
+class Doorkeeper : public virtual Tavor::ActivationValidator, public Lumarin::ObjectImpl {
+public:
+   bool Validate(Tavor::Activation* activation) override {
+      if (!refuses || !refuses(activation->_target))
+         return true;
+      activation->_response->SetError(new Tavor::Fault::SecurityError);
+      return false;
+   }
+
+   std::function<bool(Tavor::MoRef*)> refuses;
 };
 
 // A network, its filters and their clients.
@@ -136,8 +192,10 @@ public:
       : random(network, seed), _situation(situation), _clients(situation.clients) {
       Tavor::GetPropertyJournalSetting() = situation.limits;
       random.Populate();
+      if (situation.failing > 0)
+         network.GetServer()->AddActivationValidator(_doorkeeper);
       for (int i = 0; i < situation.filters; i++) {
-         _specs.push_back(random.MakeSpec());
+         _specs.push_back(random.MakeSpec(_hasCaches));
          _numbering.filters.emplace_back(_server, Compile(_specs.back()), random.Chance(.6),
                                          situation.history);
       }
@@ -157,13 +215,17 @@ public:
    void SetBusy(bool isBusy) {
       const double chance = isBusy ? _situation.busy : 0;
       const double failing = isBusy ? _situation.failing : 0;
-      network.onRead = [this, chance, failing](NetworkObject* locked) {
+      _doorkeeper->refuses = [this, failing](MoRef* object) {
+         const bool fails = random.Chance(failing / 2);
+         if (fails)
+            _failed.insert(object->GetId());
+         return fails;
+      };
+      network.onRead = [this, chance](NetworkObject* locked) {
          if (random.Chance(chance / 3))
             Change(random, locked);
-         if (random.Chance(failing)) {
-            _failed.insert(locked->_GetRef()->GetId());
+         if (_doorkeeper->refuses(locked->_GetRef()))
             Ref<Tavor::MethodFault>(new Tavor::Fault::SecurityError)->Throw();
-         }
       };
       _server->afterLookup = [this, chance](const std::string&) {
          if (random.Chance(chance / 3))
@@ -202,9 +264,13 @@ public:
          while (!Ask(client)) {
          }
          ASSERT_TRUE(!wasCutShort || Ask(client));
-         for (std::size_t i = 0; i < _specs.size(); i++)
-            ASSERT_EQ(client.pictures[&_numbering.filters[i]].objects, truths[i].objects)
-               << Describe(_specs[i]);
+         for (std::size_t i = 0; i < _specs.size(); i++) {
+            PlainFilter* const filter = &_numbering.filters[i];
+            ASSERT_EQ(client.pictures[filter].objects, truths[i].objects) << Describe(_specs[i]);
+            if (_hasCaches) {
+               ASSERT_EQ(client.caches[filter].Show(truths[i]), truths[i].objects) << Describe(_specs[i]);
+            }
+         }
       }
    }
 
@@ -229,8 +295,11 @@ private:
          client = {};
       if (!answer || random.Chance(lost))
          return false;
-      for (const auto& [filter, update] : answer->updates)
+      for (const auto& [filter, update] : answer->updates) {
          client.pictures[filter].Apply(update);
+         if (_hasCaches)
+            client.caches[filter].Apply(update);
+      }
       if (!answer->updates.empty() || client.position.part)
          client.position = answer->position;
       return !answer->position.part;
@@ -247,6 +316,8 @@ private:
    }
 
    const Situation& _situation;
+   const bool _hasCaches = random.Chance(.3);
+   const Ref<Doorkeeper> _doorkeeper = new Doorkeeper;
    const Ref<HookedServer> _server = new HookedServer(network);
    Lumarin::RefVector<FilterSpec> _specs;
    Numbering _numbering;
