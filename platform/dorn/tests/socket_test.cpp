@@ -278,7 +278,8 @@ TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
 }
 
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
-   ConnectAsGuest(tree);
+   for (int i = 0; i < 8; i++)  // each loop of the network opens files of its own when it is first used
+      ConnectAsGuest(tree);
    ASSERT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
    const auto countFiles = [] {
       const std::filesystem::directory_iterator files("/proc/self/fd");
