@@ -10,12 +10,7 @@ using Lumarin::Service::Logger;
 typedef Core::PropertyCollector::Change Change;
 
 Logger* GetPropCacheLogger() {
-   static Logger* const logger = [] {
-      Lumarin::Ref<Logger> created;
-      Lumarin::Service::GetDefaultLogger()->CreateChildLogger("PropertyCache", created);
-      created->IncRef();
-      return created.Get();
-   }();
+   static Logger* const logger = Lumarin::Service::MakeLastingLogger("PropertyCache");
    return logger;
 }
 

@@ -1,6 +1,5 @@
 #include "dornResponse.h"
 
-#include <lumarin/date_time.h>
 #include <lumarin/insist.h>
 
 #include <qadel/core/faults.h>
@@ -18,18 +17,6 @@ using Lumarin::Service::Logger;
 
 const char* const ENTRY_OF_INVOCATION = "../../";
 const char* const UNWRITTEN = "Failed to write the outcome of command %1: %2";
-
-// Records the whole milliseconds that it lives.
-class ScopedSample {
-public:
-   explicit ScopedSample(Lumarin::PerfCounter::MeterAccumulator* meter) : _meter(meter) {}
-   ScopedSample(const ScopedSample&) = delete;
-   ~ScopedSample() { _meter->Record((Lumarin::System::Get100NsTime() - _start) / 10000); }
-
-private:
-   Lumarin::PerfCounter::MeterAccumulator* const _meter;
-   const long long _start = Lumarin::System::Get100NsTime();
-};
 
 void PutResult(DornWire& wire, ManagedMethod* method, Any* result) {
    if (!HasResult(method))
@@ -81,7 +68,7 @@ DornActivationResponse::~DornActivationResponse() {
 }
 
 void DornActivationResponse::SetDone(Any* result) {
-   const ScopedSample sample(_adapter->GetSetDoneMeter());
+   const Lumarin::PerfCounter::ScopedTime time(_adapter->GetSetDoneMeter(), 1000);
    try {
       if (const Ref<DornSvc> svc = _adapter->GetSvc())
          SendResult(svc, result);

@@ -19,27 +19,14 @@ using Lumarin::System::Stopwatch;
 
 const char* const SOURCE = "lib/tavor/propertyProvider";
 
-// Adds the milliseconds of its life to the property's statistics, when those are on.
-class PropertyTimer {
-public:
-   PropertyTimer(ManagedProperty* property, bool isOn) {
-      if (!isOn)
-         return;
-      const std::string name = property->GetMoType()->GetName() + "." + property->GetName();
-      Lumarin::PerfCounter::GetPublishedAccumulatorMap()->Add("/PropertyStats/Prop='" + name + "'/TotalTime",
-                                                              _total);
-      _start = GetMonotonicTime();
-   }
-   PropertyTimer(const PropertyTimer&) = delete;
-   ~PropertyTimer() {
-      if (_total)
-         _total->Record((GetMonotonicTime() - _start) / 1000);
-   }
-
-private:
-   Ref<Lumarin::PerfCounter::PublishedAccumulator> _total;
-   long long _start = 0;
-};
+// Where the milliseconds that a property's reads take are added up.
+Ref<Lumarin::PerfCounter::PublishedAccumulator> GetTotalTime(ManagedProperty* property) {
+   const std::string name = property->GetMoType()->GetName() + "." + property->GetName();
+   Ref<Lumarin::PerfCounter::PublishedAccumulator> total;
+   Lumarin::PerfCounter::GetPublishedAccumulatorMap()->Add("/PropertyStats/Prop='" + name + "'/TotalTime",
+                                                           total);
+   return total;
+}
 
 // Takes the fault with which a validator refuses a read.
 class FetchResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
@@ -133,7 +120,9 @@ void PropertyReader::Lock(const char* operation) {
 }
 
 void PropertyReader::CallGetter(ManagedProperty* property, Ref<Any>& out) {
-   const PropertyTimer timer(property, _setting.extendedPropStats);
+   const Ref<Lumarin::PerfCounter::PublishedAccumulator> total =
+      _setting.extendedPropStats ? GetTotalTime(property) : nullptr;
+   const Lumarin::PerfCounter::ScopedTime time(total, 1000);
    Stopwatch duration(_setting.propFetchWarningThreshold);
    Lumarin::RefVector<Any> noArguments;
    property->GetAccessor()->Invoke(_object, noArguments, out);

@@ -7,14 +7,8 @@ namespace Tavor {
 namespace {
 
 using Lumarin::Service::Logger;
+using Lumarin::Service::MakeLastingLogger;
 using Lumarin::Service::ReadNumberSetting;
-
-Logger* MakeLogger(const char* name) {
-   Lumarin::Ref<Logger> logger;
-   Lumarin::Service::GetDefaultLogger()->CreateChildLogger(name, logger);
-   logger->IncRef();  // for ever
-   return logger;
-}
 
 }  // namespace
 
@@ -41,12 +35,12 @@ PropertyProviderSetting& GetPropertyProviderSetting() {
 }
 
 Logger* GetPropertyJournalLogger() {
-   static Logger* const logger = MakeLogger("PropertyJournal");
+   static Logger* const logger = MakeLastingLogger("PropertyJournal");
    return logger;
 }
 
 Logger* GetPropProviderLogger() {
-   static Logger* const logger = MakeLogger("PropertyProvider");
+   static Logger* const logger = MakeLastingLogger("PropertyProvider");
    return logger;
 }
 

@@ -1,7 +1,5 @@
 #include "diagnostics.h"
 
-#include <lumarin/date_time.h>
-
 #include "tavor/watch/propertyReader.h"
 
 namespace Tavor {
@@ -18,12 +16,8 @@ const long long SLOW_STEP = 1000000;
 }  // namespace
 
 Logger* GetPropCollectorLogger() {
-   static const Lumarin::Ref<Logger>* const logger = [] {
-      auto* child = new Lumarin::Ref<Logger>();
-      Lumarin::Service::GetDefaultLogger()->CreateChildLogger("PropertyCollector", *child);
-      return child;
-   }();
-   return *logger;
+   static Logger* const logger = Lumarin::Service::MakeLastingLogger("PropertyCollector");
+   return logger;
 }
 
 std::string GetExceptionText() {
@@ -47,14 +41,12 @@ void Meters::Publish(const std::string& sessionId, const std::string& userName) 
 }
 
 ScopedTimerLogger::ScopedTimerLogger(PublishedAccumulator* meter, const char* name)
-   : _meter(meter), _name(name), _start(Lumarin::System::GetMonotonicTime()) {}
+   : _time(meter), _name(name) {}
 
 ScopedTimerLogger::~ScopedTimerLogger() {
-   const long long elapsed = Lumarin::System::GetMonotonicTime() - _start;
+   const long long elapsed = _time.Get();
    const Logger::LogLevel level = elapsed > SLOW_STEP ? Logger::Warning : Logger::Trace;
    LUMARIN_LOG(GetPropCollectorLogger(), level, "%1 took %2 microSec", _name, elapsed);
-   if (_meter != nullptr)
-      _meter->Record(elapsed);
 }
 
 }  // namespace PropertyCollectorInt

@@ -41,9 +41,8 @@ public:
    ~ScopedTimerLogger();
 
 private:
-   PublishedAccumulator* const _meter;
+   const Lumarin::PerfCounter::ScopedTime _time;
    const char* const _name;
-   const long long _start;
 };
 
 }  // namespace PropertyCollectorInt

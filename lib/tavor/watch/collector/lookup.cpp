@@ -52,10 +52,6 @@ void ValidateRootsIfNeeded(AdapterServer* server, FilterSpec* spec) {
          CheckPropertyProvider(server, roots->GetAt(i)->GetObj());
 }
 
-void ThrowInvalidArgument(const char* name) {
-   throw Fault::InvalidArgument::Exception(new Fault::InvalidArgument(PropertyPath(name)));
-}
-
 void ThrowRequestCanceled() {
    throw Fault::RequestCanceled::Exception(new Fault::RequestCanceled());
 }

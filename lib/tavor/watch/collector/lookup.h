@@ -23,7 +23,6 @@ void Unregister(ManagedObject* object);
 // reported in the results.
 void ValidateRootsIfNeeded(AdapterServer* server, FilterSpec* spec);
 
-[[noreturn]] void ThrowInvalidArgument(const char* name);
 [[noreturn]] void ThrowRequestCanceled();
 
 }  // namespace PropertyCollectorInt

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include <tavor/generatedManaged.h>
 #include <tavor/size.h>
 #include <tavor/version.h>
 

@@ -2,6 +2,8 @@
 
 #include "sessionCollector.h"
 
+#include <tavor/generatedManaged.h>
+
 #include "config.h"
 #include "tavor/values/throwFault.h"
 

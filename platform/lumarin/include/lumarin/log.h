@@ -46,6 +46,9 @@ private:
 // The root of all loggers, never null. Its name is "", and it starts with Dump, Error, Warning and Info on.
 Logger* GetDefaultLogger();
 
+// For a module that keeps its logger until the process ends: a child of the root that is never released.
+Logger* MakeLastingLogger(const std::string& name);
+
 // Writes the message without another look at the level. Never throws. Use LUMARIN_LOG.
 void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, MessageFormatter::Arg = {},
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {}, MessageFormatter::Arg = {},

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include <lumarin/date_time.h>
 #include <lumarin/object.h>
 #include <lumarin/visibility.h>
 
@@ -49,6 +50,25 @@ private:
    std::atomic<bool> _isPublished{false};
    std::atomic<long long> _count{0};
    std::atomic<long long> _total{0};
+};
+
+// Records how long it lived, in units of so many microseconds. The accumulator may be null.
+class ScopedTime {
+public:
+   explicit ScopedTime(PublishedAccumulator* accumulator, int unit = 1)
+      : _accumulator(accumulator), _unit(unit), _start(System::GetMonotonicTime()) {}
+   ScopedTime(const ScopedTime&) = delete;
+   ~ScopedTime() {
+      if (_accumulator)
+         _accumulator->Record(Get() / _unit);
+   }
+
+   long long Get() const { return System::GetMonotonicTime() - _start; }  // microseconds until now
+
+private:
+   PublishedAccumulator* const _accumulator;
+   const int _unit;
+   const long long _start;
 };
 
 // The published accumulators by path.

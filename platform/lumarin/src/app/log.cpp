@@ -88,6 +88,13 @@ Logger* GetDefaultLogger() {
    return logger;
 }
 
+Logger* MakeLastingLogger(const std::string& name) {
+   Ref<Logger> logger;
+   GetDefaultLogger()->CreateChildLogger(name, logger);
+   logger->IncRef();
+   return logger;
+}
+
 void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, MessageFormatter::Arg a,
                  MessageFormatter::Arg b, MessageFormatter::Arg c, MessageFormatter::Arg d,
                  MessageFormatter::Arg e, MessageFormatter::Arg f, MessageFormatter::Arg g,
