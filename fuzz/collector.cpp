@@ -3,13 +3,30 @@
 //
 // Cycles run on the pool, so an input can hold them in their next getter: what it calls meanwhile is queued.
 
-#include <fuzzer/FuzzedDataProvider.h>
 #include <lumarin/log.h>
 
 #include "support/collectorClient.h"
 #include "support/randomNetwork.h"
 
 namespace {
+
+// Choices, made by the bytes of an input. An empty one always chooses the least.
+class Input {
+public:
+   Input(const uint8_t* data, size_t size) : _bytes(reinterpret_cast<const char*>(data), size) {}
+
+   bool IsEmpty() const { return _bytes.empty(); }
+   uint8_t TakeByte() { return TakeText(1).c_str()[0]; }
+   int TakeNumber(int least, int most) { return least + TakeByte() % (most - least + 1); }
+   std::string TakeText(std::size_t most) {
+      const std::string text(_bytes.substr(0, most));
+      _bytes.remove_prefix(text.size());
+      return text;
+   }
+
+private:
+   std::string_view _bytes;
+};
 
 using namespace Test;
 typedef Tavor::Core::PropertyCollector Collector;
@@ -45,16 +62,16 @@ private:
 
 class Run {
 public:
-   Run(TestNetwork& network, FuzzedDataProvider& input)
-      : _input(input), _random(network, input.ConsumeIntegral<uint8_t>()), _client(network.GetServer()) {
+   Run(TestNetwork& network, Input& input)
+      : _input(input), _random(network, input.TakeByte()), _client(network.GetServer()) {
       _random.Populate();
       network.onRead = [this](NetworkObject*) { _gate.Pass(); };
    }
 
    void Step() {
-      switch (_input.ConsumeIntegralInRange(0, 19)) {
+      switch (_input.TakeNumber(0, 19)) {
          case 0:
-         case 1: Note(_client.CreateFilter(ChooseSpec(), _input.ConsumeBool())); break;
+         case 1: Note(_client.CreateFilter(ChooseSpec(), _input.TakeByte() % 2 == 1)); break;
          case 2: Note(_client.Call(Choose(_objects), "destroy")); break;
          case 3: Note(_client.Check(Choose(_versions))); break;
          case 4: Note(_client.Wait(Choose(_versions))); break;
@@ -75,7 +92,7 @@ public:
          case 10: Note(_client.NextPage(Choose(_tokens))); break;
          case 11: Note(_client.CancelPages(Choose(_tokens))); break;
          case 12:
-            _versions.push_back(_input.ConsumeRandomLengthString(24));
+            _versions.push_back(_input.TakeText(24));
             _tokens.push_back(_versions.back());
             break;
          case 13: Note(_client.Call(_client.collector, "filter")); break;
@@ -84,7 +101,7 @@ public:
          case 16: _gate.SetShut(false); break;
          default: ChangeObjects();
       }
-      if (_input.ConsumeIntegral<uint8_t>() < 200)
+      if (_input.TakeByte() < 200)
          Settle();
    }
 
@@ -100,18 +117,18 @@ private:
    // Mostly the latest.
    template<class T>
    T Choose(const std::vector<T>& known) {
-      const std::size_t back = std::max(0, _input.ConsumeIntegral<uint8_t>() - 150);
+      const std::size_t back = std::max(0, _input.TakeByte() - 150);
       return known[known.size() - 1 - back % known.size()];
    }
 
    CollectorClient::Option ChooseOption() {
-      const int value = _input.ConsumeIntegralInRange(-2, 4);
+      const int value = _input.TakeNumber(-2, 4);
       return value == -2 ? CollectorClient::Option() : value == 4 ? 2147483647 : value;
    }
 
    // Of devices, or of the session's own filters and collectors.
    Ref<FilterSpec> ChooseSpec() {
-      const uint8_t choice = _input.ConsumeIntegral<uint8_t>();
+      const uint8_t choice = _input.TakeByte();
       const Ref<MoRef> own = Choose(_objects);
       const Ref<FilterSpec> spec =
          choice % 8 == 7 ? Spec({ReportAll(own->GetMoType()->GetName())}, {From(own)}) : _random.MakeSpec();
@@ -120,7 +137,7 @@ private:
    }
 
    void ChangeCollector() {
-      const uint8_t choice = _input.ConsumeIntegral<uint8_t>();
+      const uint8_t choice = _input.TakeByte();
       if (choice >= 240) {
          _client.session->CloseSession();
       } else if (choice >= 160) {
@@ -133,7 +150,7 @@ private:
 
    void ChangeObjects() {
       _gate.SetShut(false);  // a getter that stands there holds its object's lock
-      const uint8_t choice = _input.ConsumeIntegral<uint8_t>();
+      const uint8_t choice = _input.TakeByte();
       if (choice >= 250)
          _random.Remove();
       else if (choice >= 230)
@@ -166,7 +183,7 @@ private:
          _tokens.push_back(page->GetToken().Get());
    }
 
-   FuzzedDataProvider& _input;
+   Input& _input;
    Gate _gate;
    RandomNetwork _random;
    CollectorClient _client;
@@ -185,9 +202,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
    const ServedCollector served(network.GetServer());
    const int holders = network.GetServer()->GetRefCount();
    {
-      FuzzedDataProvider input(data, size);
+      Input input(data, size);
       Run run(network, input);
-      while (input.remaining_bytes() > 0)
+      while (!input.IsEmpty())
          run.Step();
       run.End();
    }
