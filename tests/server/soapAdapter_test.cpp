@@ -299,14 +299,15 @@ TEST_F(SoapAdapterTest, ArgumentsOfRefusedCallsAreFreed) {
    struct Refuser : Tavor::ActivationValidator, Lumarin::ObjectImpl {
       bool Validate(Tavor::Activation* activation) override {
          port.Exchange(Lumarin::NarrowToType<Depot::Device>(activation->_arguments[0])->GetPorts()->GetAt(0));
-         if (users != nullptr)
-            users->Refuse(activation->_session);
+         Users* const refusing = users;
+         if (refusing != nullptr)
+            refusing->Refuse(activation->_session);
          else
             activation->_response->SetError(new Tavor::Fault::SecurityError());
-         return users != nullptr;
+         return refusing != nullptr;
       }
       Lumarin::AtomicRef<Depot::Port> port;
-      Users* users = nullptr;  // who refuse in its place
+      std::atomic<Users*> users{nullptr};  // who refuse in its place
    };
    Users users;
    const Ref<Refuser> refuser(new Refuser());
