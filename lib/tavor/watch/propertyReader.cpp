@@ -120,9 +120,12 @@ void PropertyReader::Lock(const char* operation) {
 }
 
 void PropertyReader::CallGetter(ManagedProperty* property, Ref<Any>& out) {
-   const Ref<Lumarin::PerfCounter::PublishedAccumulator> total =
-      _setting.extendedPropStats ? GetTotalTime(property) : nullptr;
-   const Lumarin::PerfCounter::ScopedTime time(total, 1000);
+   Ref<Lumarin::PerfCounter::PublishedAccumulator> total;
+   std::optional<Lumarin::PerfCounter::ScopedTime> time;
+   if (_setting.extendedPropStats) {
+      total = GetTotalTime(property);
+      time.emplace(total, 1000);
+   }
    Stopwatch duration(_setting.propFetchWarningThreshold);
    Lumarin::RefVector<Any> noArguments;
    property->GetAccessor()->Invoke(_object, noArguments, out);
