@@ -20,9 +20,9 @@ inline int GetPositiveSetting(const std::string& key, int defaultValue) {
 
 // The same for a variable of any size that holds the default.
 template<class Number>
-void ReadNumberSetting(const std::string& key, Number& value,
-                       Number least = std::numeric_limits<Number>::min()) {
-   value = static_cast<Number>(GetNumberSetting(key, value, least, std::numeric_limits<Number>::max()));
+void ReadNumberSetting(const std::string& key, Number& value) {
+   typedef std::numeric_limits<Number> Limits;
+   value = static_cast<Number>(GetNumberSetting(key, value, Limits::min(), Limits::max()));
 }
 
 bool GetBoolSetting(const std::string& key, bool defaultValue);
