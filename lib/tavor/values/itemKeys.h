@@ -1,8 +1,7 @@
 #pragma once
 
 // The keys by which the items of an array go into paths: `["id"]` for a reference, `["text"]` for a string
-// link,
-// `["key"]` or `[3]` for a data object whose property "key" is a text, a reference or an int.
+// link, `["key"]` or `[3]` for a data object whose property "key" is a text, a reference or an int.
 //
 // Other arrays have no keys, nor has one in which an item lacks its: such an array is one value. The keys are
 // borrowed from the array, which stays unchanged meanwhile.

@@ -49,7 +49,9 @@ void JournalEntry::ReplaceChildByAssign() {
 }
 
 bool JournalEntry::HasSelfChange(long long version) const {
-   const auto isSelfChange = [=](const Change& change) { return change.version >= version && IsReal(change.op); };
+   const auto isSelfChange = [=](const Change& change) {
+      return change.version >= version && IsReal(change.op);
+   };
    return _oldestVer >= version || std::any_of(_changes.begin(), _changes.end(), isSelfChange);
 }
 

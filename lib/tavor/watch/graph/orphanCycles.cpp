@@ -13,9 +13,8 @@ bool PassesActivationOn(const EdgeSet& set) {
 // Tarjan's search for strongly connected components, against the edges, and ended by the first support.
 //
 // `_met` holds the sets that were met and are no orphans, each marked with its place, counted from 1. The
-// first
-// `_supportedCount` are known to be supported. Each of the others is activated, perhaps indirectly, by one on
-// `_way`: so when the way finds support, all have it.
+// first `_supportedCount` are known to be supported. Each of the others is activated, perhaps indirectly, by
+// one on `_way`: so when the way finds support, all have it.
 class Search {
 public:
    ~Search() {
