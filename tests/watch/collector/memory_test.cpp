@@ -1,4 +1,4 @@
-// Memory that runs out between two cycles.
+// Memory that runs out within the cycles of collectors, and between them.
 
 #include "fixture.h"
 #include "support/scarceMemory.h"
@@ -11,18 +11,24 @@ namespace {
 std::atomic<const char*> scarceThread{nullptr};
 thread_local const char mark = 0;
 
+// Counts down the allocations of the test's own thread, or of all others. The one that reaches 0 fails.
+std::atomic<int> countdown{0};
+std::atomic<bool> countsTestThread{false};
+const char* const testThread = &mark;
+
 }  // namespace
 
 static bool MustAllocationFail() {
-   if (scarceThread != &mark)
-      return false;
-   scarceThread = nullptr;
-   return true;
+   if (scarceThread == &mark) {
+      scarceThread = nullptr;
+      return true;
+   }
+   return countdown > 0 && (&mark == testThread) == countsTestThread && --countdown == 0;
 }
 
 namespace {
 
-// The thread of the first that is answered has no memory then to send for another cycle.
+// The thread of the first that is answered has no memory then for what comes next.
 class ScarceReply : public Reply {
 public:
    explicit ScarceReply(std::atomic<int>& answers) : _answers(answers) {}
@@ -63,9 +69,48 @@ TEST_F(MemoryTest, ThatRunsOutAfterACycleStopsNoOther) {
       while (client->IsAtRest())
          std::this_thread::sleep_for(std::chrono::milliseconds(1));
    mayRead.set_value();
+   int failures = 0;
    for (const ReplyRef& wait : waits)
-      EXPECT_EQ(Told(wait), "2: modify d1 name=x");
+      failures += Told(wait) != "2: modify d1 name=x";
+   EXPECT_LE(failures, 1);
    scarceThread = nullptr;
+}
+
+// Each allocation of a cycle, or of the way to one, fails once. Who waits is answered, and so is who calls
+// meanwhile; then the collector works as before.
+TEST_F(MemoryTest, ThatRunsOutEndsNoMoreThanAWait) {
+   _client->CreateFilter(Names({"d1"}))->GetResult();
+   for (const bool isInCycle : {false, true}) {
+      countsTestThread = !isInCycle;
+      bool wasReached = true;
+      for (int failing = 1; wasReached; failing++) {
+         const std::string name = std::to_string(isInCycle) + "-" + std::to_string(failing);
+         SCOPED_TRACE(name);
+         const ReplyRef wait =
+            _client->Wait(_client->Check("")->GetResult<Collector::UpdateSet>()->GetVersion());
+         _client->AwaitRest();
+         ReplyRef check;
+         OnNextRead([&] {
+            const int rest = countdown.exchange(0);
+            check = _client->Check("");
+            countdown = rest;
+         });
+         {
+            const Lumarin::System::ScopedWriteLock lock(_network.Find("d1"));
+            Rename("d1", name);
+            countdown = failing;
+         }
+         if (isInCycle)
+            Told(wait);
+         wasReached = countdown.exchange(0) == 0;
+         Told(wait);
+         _client->AwaitRest();
+         OnNextRead(nullptr);
+         if (check)
+            Told(check);
+         EXPECT_THAT(Told(_client->Check("")), testing::EndsWith(": enter d1 name=" + name));
+      }
+   }
 }
 
 }  // namespace

@@ -2,9 +2,13 @@
 // sessionCollector.h.
 
 #include <algorithm>
+#include <chrono>
 #include <deque>
+#include <iterator>
 #include <memory>
 #include <mutex>
+#include <new>
+#include <thread>
 
 #include <tavor/impersonate.h>
 
@@ -26,54 +30,44 @@ class CycleRow {
 public:
    typedef Lumarin::Functor<void> Cycle;
 
+   // Throws `bad_alloc` when there is no memory to run it, and no other runs that could be followed by it.
    void Add(const Cycle& cycle) {
       {
          const std::lock_guard<std::mutex> lock(_lock);
          _waiting.push_back(cycle);
+         if (_running == MOST_RUNNING)
+            return;
+         _running++;
       }
-      StartNext();
+      try {
+         Lumarin::System::GetThreadPool()->QueueWork([this] { Run(); });
+      } catch (const std::bad_alloc&) {
+         const std::lock_guard<std::mutex> lock(_lock);
+         if (--_running > 0)
+            return;
+         _waiting.clear();
+         throw;
+      }
    }
 
 private:
    static const int MOST_RUNNING = 64;
 
-   struct Leave {
-      void operator()(CycleRow* row) const {
-         {
-            const std::lock_guard<std::mutex> lock(row->_lock);
-            row->_running--;
-         }
-         row->StartNext();
-      }
-   };
-
-   // Where there is no memory to do it, the next cycle that comes or ends does it.
-   void StartNext() {
-      {
-         const std::lock_guard<std::mutex> lock(_lock);
-         if (_running == MOST_RUNNING || _waiting.empty())
-            return;
-         _running++;
-      }
-      try {
-         Lumarin::System::GetThreadPool()->QueueWork([this] { RunNext(); });
-      } catch (const std::bad_alloc&) {
-         const std::lock_guard<std::mutex> lock(_lock);
-         _running--;
-      }
+   void Run() {
+      for (Cycle cycle; TakeNext(cycle); cycle.Clear())
+         cycle();
    }
 
-   void RunNext() {
-      const std::unique_ptr<CycleRow, Leave> place(this);
-      Cycle cycle;
-      {
-         const std::lock_guard<std::mutex> lock(_lock);
-         if (_waiting.empty())
-            return;  // another place has taken it
-         cycle = std::move(_waiting.front());
-         _waiting.pop_front();
+   // False when there is none, and the caller's place is free again.
+   bool TakeNext(Cycle& next) {
+      const std::lock_guard<std::mutex> lock(_lock);
+      if (_waiting.empty()) {
+         _running--;
+         return false;
       }
-      cycle();
+      next = std::move(_waiting.front());
+      _waiting.pop_front();
+      return true;
    }
 
    std::mutex _lock;
@@ -84,6 +78,17 @@ private:
 CycleRow& GetCycleRow() {
    static CycleRow* const row = new CycleRow();  // cycles may still run while the process exits
    return *row;
+}
+
+// False when there is no memory for it.
+template<class Step>
+bool TryStep(const Step& step) {
+   try {
+      step();
+      return true;
+   } catch (const std::bad_alloc&) {
+      return false;
+   }
 }
 
 // With the exception still being handled.
@@ -111,7 +116,7 @@ void PropertyCollectorImpl::SubmitNoLock(const QueuedOp& op, Aftermath& aftermat
       TriggerProcessGUReqs(aftermath);
 }
 
-// True when that gives a cycle something to do.
+// True when that gives a cycle something to do. What has found no memory may be repeated.
 bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath) {
    switch (op.type) {
       case QueuedOp::ADD_FILTER:
@@ -127,8 +132,9 @@ bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath
          op.request->_wait = false;  // the next cycle ends it, like a check
          return true;
       case QueuedOp::DESTROY_COLLECTOR:
-         aftermath.ends.push_back(op);
          CancelWaitForUpdatesNoLock(aftermath);
+         aftermath.ends.reserve(aftermath.ends.size() + 1 + _filters.size());
+         aftermath.ends.push_back(op);
          while (!_filters.empty())
             DestroyFilterNoLock(*_filters.begin(), op.activation, aftermath);
          _processTriggered = false;
@@ -149,10 +155,10 @@ void PropertyCollectorImpl::DestroyFilterNoLock(FilterImpl* filter, Activation* 
 }
 
 void PropertyCollectorImpl::CancelWaitForUpdatesNoLock(Aftermath& aftermath) {
-   for (const Lumarin::Ref<GUReq>& request : _guReqs) {
-      request->Fail(new Fault::RequestCanceled());
-      aftermath.completed.push_back(request);
-   }
+   for (GUReq* request : _guReqs)
+      if (!request->_done)
+         request->Fail(new Fault::RequestCanceled());
+   aftermath.completed.insert(aftermath.completed.end(), _guReqs.begin(), _guReqs.end());
    _guReqs.clear();
 }
 
@@ -172,24 +178,25 @@ bool PropertyCollectorImpl::NoteTriggeredNoLock(FilterImpl* filter, bool isNewOb
 // A crowd of sleepers is woken from the pool, so that the writer can go on.
 void PropertyCollectorImpl::WakeWhenUnlocked() {
    typedef Lumarin::RefVector<PropertyCollectorImpl> Sleepers;
-   static thread_local Sleepers* waiting = nullptr;  // for this thread's locks; the call below owns them
-   if (waiting != nullptr) {
-      waiting->push_back(this);
-      return;
+   static thread_local std::weak_ptr<Sleepers> waiting;  // for this thread's locks; the call below owns them
+   try {
+      if (const auto others = waiting.lock())
+         return others->push_back(this);
+      const auto sleepers = std::make_shared<Sleepers>(1, this);
+      waiting = sleepers;
+      Lumarin::System::CallWhenUnlocked([sleepers] {
+         waiting.reset();
+         const auto wakeAll = [sleepers] {
+            for (PropertyCollectorImpl* sleeper : *sleepers)
+               sleeper->Wake();
+         };
+         const auto sendForIt = [&wakeAll] { Lumarin::System::GetThreadPool()->QueueWork(wakeAll); };
+         if (sleepers->size() < CROWD || !TryStep(sendForIt))
+            wakeAll();
+      });
+   } catch (const std::bad_alloc&) {
+      Wake();  // too early is better than never
    }
-   const auto sleepers = std::make_shared<Sleepers>(1, this);
-   waiting = sleepers.get();
-   Lumarin::System::CallWhenUnlocked([sleepers] {
-      waiting = nullptr;
-      const auto wakeAll = [sleepers] {
-         for (PropertyCollectorImpl* sleeper : *sleepers)
-            sleeper->Wake();
-      };
-      if (sleepers->size() < CROWD)
-         wakeAll();
-      else
-         Lumarin::System::GetThreadPool()->QueueWork(wakeAll);
-   });
 }
 
 void PropertyCollectorImpl::Wake() {
@@ -212,10 +219,16 @@ void PropertyCollectorImpl::ProcessGUReqs() {
       _processTriggered = false;
       triggered.swap(_triggeredFilters);
    }
-   for (const Lumarin::Ref<GUReq>& request : _guReqs)
-      ComputeGUReq(request, triggered);
+   for (GUReq* request : _guReqs)
+      if (!TryStep([&] { ComputeGUReq(request, triggered); }))
+         request->Drop();
    Aftermath aftermath;
-   ApplyQueuedOps(aftermath);
+   while (!TryStep([&] { ApplyQueuedOps(aftermath); })) {
+      for (GUReq* request : _guReqs)
+         if (request->_done)
+            request->Drop();  // what it holds may be what is missing
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
    const int filterUpdates = Finish(aftermath);
    LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace,
                "ProcessGUReqs End: Session %1 (%2 filter updates, %3 GUReqs)", _sessionId, filterUpdates,
@@ -245,20 +258,19 @@ void PropertyCollectorImpl::ComputeGUReq(GUReq* request, const FilterSet& trigge
    request->_firstTime = false;
 }
 
+// Where memory runs out, the collector stays read-locked, and the next call goes on from there.
 void PropertyCollectorImpl::ApplyQueuedOps(Aftermath& aftermath) {
-   std::vector<QueuedOp> ops;  // released after the lock
+   std::list<QueuedOp> applied;  // released after the lock
    const ScopedLock lock(_fastLock);
+   for (; !_queuedOps.empty(); applied.splice(applied.end(), _queuedOps, _queuedOps.begin()))
+      if (ApplyNoLock(_queuedOps.front(), aftermath))
+         _processTriggered = true;
+   const auto isDone = [](const Lumarin::Ref<GUReq>& request) { return request->_done; };
+   std::copy_if(_guReqs.begin(), _guReqs.end(), std::back_inserter(aftermath.completed), isDone);
+   _guReqs.erase(std::remove_if(_guReqs.begin(), _guReqs.end(), isDone), _guReqs.end());
    _readLocked = false;
-   for (Lumarin::Ref<GUReq>& request : _guReqs)
-      if (request->_done)
-         aftermath.completed.push_back(std::move(request));
-   _guReqs.erase(std::remove(_guReqs.begin(), _guReqs.end(), nullptr), _guReqs.end());
    if (_guReqs.empty())
       _processTriggered = false;  // it was for those that are done now
-   ops.swap(_queuedOps);
-   for (const QueuedOp& op : ops)
-      if (ApplyNoLock(op, aftermath))
-         _processTriggered = true;
    if (_processTriggered)
       aftermath.cycleAskedBy = "ApplyQueuedOps (TriggerProcessGUReqs)";
 }
@@ -268,14 +280,28 @@ int PropertyCollectorImpl::Finish(const Aftermath& aftermath) {
    if (aftermath.cycleAskedBy != nullptr) {
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "%1: Session %2", aftermath.cycleAskedBy,
                   _sessionId);
-      GetCycleRow().Add(Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs));
+      if (!TryStep(
+             [&] { GetCycleRow().Add(Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs)); }))
+         DropRequests();
    }
    for (const QueuedOp& op : aftermath.ends)
-      End(op);
+      TryStep([&] { End(op); });
    int filterUpdates = 0;
-   for (const Lumarin::Ref<GUReq>& request : aftermath.completed)
-      filterUpdates += request->Answer(_meters[Meters::SET_DONE]);
+   for (GUReq* request : aftermath.completed)
+      TryStep([&] { filterUpdates += request->Answer(_meters[Meters::SET_DONE]); });
    return filterUpdates;
+}
+
+// There is no memory for the cycle that was to compute them.
+void PropertyCollectorImpl::DropRequests() {
+   Lumarin::RefVector<GUReq> requests;
+   {
+      const ScopedLock lock(_fastLock);
+      requests.swap(_guReqs);
+      _processTriggered = false;
+   }
+   for (GUReq* request : requests)
+      request->Drop();
 }
 
 // Unregistering tells those who watch the object, and they take their own locks.

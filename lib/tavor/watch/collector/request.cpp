@@ -52,14 +52,22 @@ void GUReq::Fail(MethodFault* fault) {
    _done = true;
 }
 
+void GUReq::Drop() {
+   _done = true;
+   _result = nullptr;
+   _activation = nullptr;
+}
+
 int GUReq::Answer(PublishedAccumulator* setDoneMeter) {
-   const OperationIdScope operation(_opId);
    const Lumarin::Ref<Activation> activation = std::move(_activation);
    const Lumarin::Ref<MethodFault> fault = std::move(_fault);
    const Lumarin::Ref<UpdateSet> result = std::move(_result);
    const int filterCount = result == nullptr ? 0 : result->GetFilterSet()->GetLength();
    if (const Lumarin::Ref<Lumarin::System::ScheduledItem> timer = std::move(_timer))
       timer->Cancel();
+   if (activation == nullptr)
+      return 0;
+   const OperationIdScope operation(_opId);
    try {
       if (fault != nullptr) {
          activation->_response->SetError(fault);

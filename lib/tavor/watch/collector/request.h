@@ -1,6 +1,7 @@
 #pragma once
 
-// A call that asks for updates, from its arrival until it is answered.
+// A get-updates request, in short `GUReq`: a call that asks for updates, from its arrival until it is
+// answered.
 //
 // A request is pending until it is done, and then it is answered once. While it is pending it belongs to its
 // collector: it changes under `_fastLock`, or by the cycle that computes. Once it is done it belongs to who
@@ -42,6 +43,8 @@ public:
 
    // The request is done, and this is its answer.
    void Fail(MethodFault* fault);
+   // The request is done, and there is no memory to say why. Its caller hears that no answer will come.
+   void Drop();
 
    // Gives the caller the fault or the result, and lets go of all that the request holds. Returns how many
    // filters had updates in it. No lock is held; what goes wrong is logged.

@@ -40,9 +40,12 @@ PropertyCollectorImpl::PropertyCollectorImpl(AdapterServer* adapterServer)
 
 // Calls are left only if a host has dropped a collector of its own that had no filters.
 PropertyCollectorImpl::~PropertyCollectorImpl() {
-   Aftermath aftermath;
-   CancelWaitForUpdatesNoLock(aftermath);
-   Finish(aftermath);
+   try {
+      Aftermath aftermath;
+      CancelWaitForUpdatesNoLock(aftermath);
+      Finish(aftermath);
+   } catch (const std::bad_alloc&) {  // their callers hear that no answer will come
+   }
 }
 
 // As they will be when the queued operations are applied.
@@ -177,8 +180,9 @@ void PropertyCollectorImpl::Destroy() {
    Aftermath aftermath;
    {
       const ScopedLock lock(_fastLock);
-      if (!std::exchange(_isDestroyed, true))
+      if (!_isDestroyed)
          SubmitNoLock({QueuedOp::DESTROY_COLLECTOR}, aftermath);
+      _isDestroyed = true;
    }
    _retrievals.Close();
    Finish(aftermath);

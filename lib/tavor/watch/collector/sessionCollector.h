@@ -18,6 +18,7 @@
 //
 // Any thread may call everything.
 
+#include <list>
 #include <string>
 #include <vector>
 
@@ -102,6 +103,7 @@ private:
    void ComputeGUReq(GUReq* request, const FilterSet& triggered);
    void ApplyQueuedOps(Aftermath& aftermath);
    int Finish(const Aftermath& aftermath);
+   void DropRequests();
    void End(const QueuedOp& op);
 
    const Lumarin::Ref<AdapterServer> _adapterServer;
@@ -117,7 +119,7 @@ private:
    FilterSet _filters;
    FilterSet _triggeredFilters;        // told of a change since the last cycle began
    Lumarin::RefVector<GUReq> _guReqs;  // in the order of arrival, like the next
-   std::vector<QueuedOp> _queuedOps;
+   std::list<QueuedOp> _queuedOps;
    UpdateComputer _computer;
 };
 
