@@ -89,7 +89,13 @@ TEST_F(SoapCalls, AreSignedWhenTheContextHasAKey) {
 
 TEST_F(SoapCalls, ThatCannotBeWrittenFailBeforeTheyAreSent) {
    const Ref<Rack::DeviceStub> device = MakeStub(_adapter);
-   EXPECT_THROW(device->Configure(nullptr), Fault::InvalidRequest::Exception);
+   try {
+      device->Configure(nullptr);
+      ADD_FAILURE();
+   } catch (const Fault::InvalidRequest::Exception& e) {
+      EXPECT_EQ(e.GetFault()->GetMsg(),
+                "Cannot write the call of configure for version rack.version.version1");
+   }
    Outcome outcome;
    device->Configure(nullptr, outcome.GetCompletion(), outcome.item);
    EXPECT_THROW(outcome.Get(), Fault::InvalidRequest::Exception);

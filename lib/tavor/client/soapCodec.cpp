@@ -4,7 +4,6 @@
 #include <lumarin/soap.h>
 #include <lumarin/string_util.h>
 
-#include <qadel/core/faults.h>
 #include <tavor/soapDeserialize.h>
 #include "tavor/soap/binding.h"
 #include "tavor/soap/messages.h"
@@ -108,9 +107,10 @@ void SoapCodec::WriteEnvelope(const OutgoingCall& call, Lumarin::Writer* out) co
       SoapBinding(_version, _logger, _server, "")
          .SerializeRequest(call.method, call.target, call.args, call.taskForm, out);
    } catch (const Lumarin::Exception& e) {
-      // The fault has no field that could tell the caller what is wrong.
-      LUMARIN_LOG(_logger, Logger::Verbose, "Cannot write the call of %1: %2", call.method->GetName(), e);
-      throw Fault::InvalidRequest::Exception(new Fault::InvalidRequest());
+      const std::string text =
+         "Cannot write the call of " + call.method->GetName() + " for version " + _version->GetName();
+      LUMARIN_LOG(_logger, Logger::Error, "%1: %2", text, e);
+      ThrowInvalidRequest(text);
    }
    WriteEnvelopeEnd(out);
 }
