@@ -205,7 +205,7 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    EXPECT_NE(Retrieve(MakeRing(20)), "");
    EXPECT_NE(Retrieve(toMembers(20)), "");
    EXPECT_NE(Retrieve(below(keyed(50))), "");
-   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(64), toMembers(250), below(keyed(2000)),
+   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(30), toMembers(250), below(keyed(500)),
                                        below({"config.ports[\"" + std::string(300000, 'x') + "\"].speed"})}) {
       EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);
       EXPECT_THROW(PlainFilter(_server, Compile(spec)).Compute(0, 1), Fault::InvalidArgument::Exception);

@@ -1,6 +1,5 @@
 #include "graph.h"
 
-#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -13,14 +12,19 @@ namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
 
-// What a filter may ask of all its objects together beyond what any real one asks. A path that can't be read
-// takes some hundred bytes of the answer.
-const std::ptrdiff_t MOST_EXCESS = 150000;
-const int PREFETCHED_REFERENCES = 16;
+// What a filter may take, for all its objects together, by asking more of them than any real one.
+const std::ptrdiff_t MOST_EXCESS = 45000000;
+// The same on 32 bits, so that a filter is accepted on both or on none.
+const std::ptrdiff_t CROWDED_EDGE_WEIGHT = 48;
 
 // With its helper, and its places in the tables.
 std::ptrdiff_t GetNodeWeight(const NodeType& nodeType) {
    return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
+}
+
+// Of each of its edges.
+std::ptrdiff_t GetExcess(const EdgeSet& set) {
+   return set.node->type.Has(NodeType::F_CROWDED_PATHS) ? CROWDED_EDGE_WEIGHT : 0;
 }
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
@@ -36,9 +40,6 @@ void LockUpdateStatus(Node& node) {
 template<class Visit>
 void VisitReferences(Any* value, const Visit& visit) {
    if (const auto* array = Lumarin::NarrowOrNull<DataArray<MoRef>>(value)) {
-      // They lie anywhere in memory, and are best waited for all at once.
-      for (int i = 0; i < std::min(array->GetLength(), PREFETCHED_REFERENCES); i++)
-         __builtin_prefetch(array->GetAt(i));
       for (int i = 0; i < array->GetLength(); i++)
          if (MoRef* item = array->GetAt(i))
             visit(item);
@@ -214,7 +215,7 @@ Node* Graph::GetOrCreateTarget(MoRef* object) {
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
-   Count(sizeof(Edge), set.node->type.Has(NodeType::F_CROWDED_PATHS));
+   Count(sizeof(Edge), GetExcess(set));
    void* memory = _edgeMemory.malloc();
    if (!memory)
       throw std::bad_alloc();
@@ -227,7 +228,7 @@ void Graph::RemoveEdge(Edge* edge) {
    Node& target = edge->to;
    if (edge->from.activation > 0)
       _activationDecreases.Push({&target, edge->from.GetEdgeType()});
-   Count(-std::ptrdiff_t(sizeof(Edge)), -edge->from.node->type.Has(NodeType::F_CROWDED_PATHS));
+   Count(-std::ptrdiff_t(sizeof(Edge)), -GetExcess(edge->from));
    edge->Unlink();
    _edgeMemory.free(edge);
    if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))

@@ -137,7 +137,7 @@ private:
    // One by one from the heap, a million edges would lie scattered, and scatter all that comes after them.
    boost::pool<> _edgeMemory{sizeof(Edge), 2, 1024};
    std::ptrdiff_t _weight = 0;
-   std::ptrdiff_t _excess = 0;  // what its objects are asked beyond what any real filter asks
+   std::ptrdiff_t _excess = 0;  // the part of it that no real filter would take
 
    Fifo<ActivationIncrease> _activationIncreases;
    Fifo<Node*> _updateQueue;

@@ -12,10 +12,14 @@ namespace PropertyProviderGraph {
 namespace {
 
 // Far more than real filters ask of one type.
-const std::size_t MOST_REAL_PARTS = 512;
+const std::size_t MOST_REAL_PARTS = 256;
 const std::size_t MOST_REAL_EDGE_TYPES = 64;
-const std::size_t MOST_REAL_EDGE_TYPES_AT_A_PATH = 20;
+const std::size_t MOST_REAL_EDGE_TYPES_AT_A_PATH = 10;
 const std::size_t USUAL_PATH_LENGTH = 64;
+
+// What one more of them takes at each object, in bytes: for a path, the answer that it can't be read.
+const std::size_t PATH_WEIGHT = 150;
+const std::size_t EDGE_TYPE_WEIGHT = 32;
 
 // Through a type that contains itself, a path can be as long as a request, and each look at those above it
 // costs its length. No value that a client can read is that deep; a level may be a field and a key.
@@ -170,8 +174,8 @@ void NodeType::Summarize() {
       if (flags == F_PATH_EDGE)
          _flags |= F_EDGE_ONLY_PATHS;
    }
-   // An edge type takes memory at every object, about a quarter of what a missing property takes.
-   _excess = CountBeyond(parts, MOST_REAL_PARTS) + CountBeyond(_edgeTypes.size(), MOST_REAL_EDGE_TYPES) / 4;
+   _excess = CountBeyond(parts, MOST_REAL_PARTS) * PATH_WEIGHT +
+             CountBeyond(_edgeTypes.size(), MOST_REAL_EDGE_TYPES) * EDGE_TYPE_WEIGHT;
    for (const PropertyPath& path : _propertySet)
       for (const auto& [first, end] : FindBelow(_propertySet, path))
          if (first != end)

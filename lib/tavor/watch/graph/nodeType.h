@@ -52,7 +52,8 @@ public:
    Activations GetActivationsBy(const EdgeType* edgeType) const;
    // The places of those that follow this path.
    const std::vector<unsigned>& GetEdgeTypesAt(const PropertyPath& path) const;
-   // By how much the paths and edge types outnumber those of any real filter; a long path counts as several.
+   // What the paths and edge types that no real filter has may take at each object. A long path counts as
+   // several.
    std::size_t GetExcess() const { return _excess; }
 
    bool IsReported(const PropertyPath& path) const;
