@@ -75,7 +75,6 @@ public:
         _values(seed, GetVersion(false),
                 {GetType<int>(), GetType<Network::Vlan>()->GetArrayType(), GetType<Network::Lease>()}) {
       random.Populate();
-      _meter = network.Add<Network::Meter>("m1", random.Chance(.3));
       GetMoType<Network::Meter>()->GetProperties(_properties);
       _properties.erase(_properties.begin(),
                         std::find_if(_properties.begin(), _properties.end(), [](auto& property) {
@@ -89,7 +88,7 @@ public:
       for (int i = random.Below(8); i > 0; i--)
          random.Change();
       if (random.Chance(.2))
-         _replaced.push_back(random.Replace());
+         random.Replace();
       for (int i = random.Below(8); i > 0; i--)
          ChangeMeter(_properties[random.Below(_properties.size())]);
    }
@@ -100,18 +99,17 @@ public:
 private:
    void ChangeMeter(ManagedProperty* property) {
       const bool isUnset = property->IsOptional() && random.Chance(.2);
+      const Ref<NetworkObject> meter = network.Find("m1");
       const Ref<Any> value = isUnset ? nullptr : _values.Make(property->GetType(), 2);
       // Links with an empty key can't be compared, and no path names one of two items with the same key.
       if (property->IsLink() || HasTwinKeys(value))
-         _meter->Assign(property->GetName(), value);
+         meter->Assign(property->GetName(), value);
       else
-         _meter->Set(property->GetName(), value);
+         meter->Set(property->GetName(), value);
    }
 
    RandomValues _values;
-   NetworkObject* _meter;
    Lumarin::RefVector<ManagedProperty> _properties;  // that only meters have
-   Lumarin::RefVector<NetworkObject> _replaced;
 };
 
 void Retrieve(World& world, Rules* rules) {

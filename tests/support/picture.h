@@ -31,7 +31,7 @@ public:
          (*this)[path] = "->" + reference->GetId();
       else if (auto* object = dynamic_cast<Tavor::DataObject*>(value))
          AddFields(path, object);
-      else if (value && HasKeys(value->_GetType()))
+      else if (value && HasKeys(value))
          AddItems(path, value);
       else if (auto* text = dynamic_cast<Tavor::Primitive<std::string>*>(value))
          (*this)[path] = text->GetValue();
@@ -89,15 +89,16 @@ private:
       }
    }
 
-   static bool HasKeys(Tavor::Type* type) {
-      auto* array = dynamic_cast<Tavor::ArrayType*>(type);
-      if (!array)
-         return false;
-      if (auto* data = dynamic_cast<Tavor::DataObjectType*>(array->GetItemType()))
-         return data->GetProperty("key") != nullptr;
-      const Tavor::Type::Kind kind = array->GetItemType()->GetKind();
-      return kind == Tavor::Type::KIND_INT || kind == Tavor::Type::KIND_STRING ||
-             kind == Tavor::Type::KIND_MANAGED_OBJECT;
+   // Arrays of objects whose type is made at run time don't know it.
+   static bool HasKeys(Any* value) {
+      auto* objects = dynamic_cast<Tavor::DataArrayBase*>(value);
+      if (!objects)
+         return dynamic_cast<Tavor::Array<int>*>(value) || dynamic_cast<Tavor::Array<std::string>*>(value);
+      Tavor::Type* type = Lumarin::NarrowToType<Tavor::ArrayType>(value->_GetType())->GetItemType();
+      if (type == Tavor::GetType<Tavor::DataObject>() && !objects->IsEmpty())
+         type = objects->GetAt(0)->_GetType();
+      auto* data = dynamic_cast<Tavor::DataObjectType*>(type);
+      return data ? data->GetProperty("key") != nullptr : type->GetKind() == Tavor::Type::KIND_MANAGED_OBJECT;
    }
 
    static std::string ToText(Any* value) {

@@ -7,11 +7,31 @@
 #include <string>
 #include <vector>
 
+#include "dynamicTypes.h"
 #include "filterSpecs.h"
 #include "randomValue.h"
 #include "servedNetwork.h"
 
 namespace Test {
+
+// A device whose own properties are of types that are made at run time, as it is itself.
+inline Tavor::ManagedObjectType* GetGatewayType() {
+   static const Ref<Tavor::DynamicManagedObjectType> gateway = [] {
+      using namespace Tavor;
+      const DynamicTypes types("network.", "network.version.version1");
+      const auto mode = types.CreateEnumeration("Mode", {"off", "on", "spare"});
+      const auto slot = types.CreateDataType(
+         "Slot", {types.DescribeProperty("key", GetType<std::string>()), types.DescribeProperty("mode", mode),
+                  types.DescribeProperty("label", GetType<std::string>(), F_OPTIONAL)});
+      const int one = F_OPTIONAL | F_READONLY;
+      return types.CreateManagedType(
+         "Gateway",
+         {types.DescribeProperty("mode", mode, one), types.DescribeProperty("modes", mode, one | F_ARRAY),
+          types.DescribeProperty("slots", slot, one | F_ARRAY)},
+         {}, GetMoType<Network::Device>());
+   }();
+   return gateway;
+}
 
 // One thread uses it; several of them may stir one network.
 class RandomNetwork {
@@ -23,12 +43,12 @@ public:
                 {Tavor::GetType<int>(), Tavor::GetType<Network::Vlan>()->GetArrayType(),
                  Tavor::GetType<Network::Lease>()}) {}
 
-   // Serves seven devices and two tasks, some of them deferred, with random values.
+   // Serves nine devices and two tasks, some of them deferred, with random values.
    void Populate() {
       for (const std::string& id : DEVICES)
-         _network.Serve(_network.Make(id, TypeOf(id), Chance(.25)));
+         _network.Serve(Make(id));
       for (const std::string& id : TASKS)
-         _network.Serve(_network.Make(id, TypeOf(id), Chance(.25)));
+         _network.Serve(Make(id));
       for (int i = Below(40); i > 0; i--)
          Change();
    }
@@ -40,16 +60,13 @@ public:
          ChangeProperty(object);
    }
 
-   // Puts another object in the place of one, which may have left before, and gives the old one.
-   Ref<NetworkObject> Replace() {
+   // Puts another object in the place of one, which may have left before.
+   void Replace() {
       const std::string& id = PickObject();
-      const Ref<NetworkObject> successor = _network.Make(id, TypeOf(id), Chance(.25));
+      const Ref<NetworkObject> successor = Make(id);
       for (int i = Below(4); i > 0; i--)
          ChangeProperty(successor);
-      const std::lock_guard<std::recursive_mutex> lock(_network.registration);
-      const Ref<NetworkObject> old = _network.Find(id);
       _network.Serve(successor);
-      return old;
    }
 
    // References to it stay.
@@ -64,12 +81,15 @@ public:
                                     [](auto& path) { return path.find_first_of(".[") != path.npos; }),
                      paths.end());
       Lumarin::RefVector<PropertySpec> reports;
-      if (Chance(.9))
+      if (changesTypes || Chance(.9))
          reports.push_back(Chance(.1) ? ReportAll(DEVICE) : Report(DEVICE, PickSome(paths, 4)));
       if (Chance(.3))
          reports.push_back(ReportAll(METER));
       if (Chance(.3))
          reports.push_back(Report(SWITCH, PickSome({"firmware", "stack", "members"}, 2)));
+      if (Chance(.3))
+         reports.push_back(Report(GetGatewayType()->GetName(),
+                                  PickSome(onlyWhole ? Texts{"mode", "modes", "slots"} : GATEWAY_PATHS, 3)));
       if (Chance(.5))
          reports.push_back(Report(TASK, PickSome({"progress", "target"}, 2)));
       Lumarin::RefVector<ObjectSpec> roots;
@@ -77,6 +97,9 @@ public:
          roots.push_back(MakeRoot());
       return Spec(reports, roots);
    }
+
+   // The device x1 may come back as a task. Who refers to it still takes it for a device.
+   bool changesTypes = false;
 
    bool Chance(double probability) { return _random() < probability * _random.max(); }
    int Below(std::size_t count) { return static_cast<int>(_random() % count); }
@@ -88,7 +111,7 @@ private:
    static constexpr const char* SWITCH = "network.Switch";
    static constexpr const char* METER = "network.Meter";
    static constexpr const char* TASK = "network.Task";
-   static inline const Texts DEVICES = {"d1", "d10", "d2", "d\"].3\\", "s1", "s2", "m1"};
+   static inline const Texts DEVICES = {"d1", "d10", "d2", "d\"].3\\", "s1", "s2", "m1", "g1", "x1"};
    static inline const Texts TASKS = {"t1", "t2"};
    static inline const Texts DEVICE_PATHS = {"name",
                                              "name",
@@ -110,6 +133,8 @@ private:
                                              "tags",
                                              "extra",
                                              "console"};
+   static inline const Texts GATEWAY_PATHS = {"mode",  "modes",        "slots",
+                                              "slots", "slots[\"a\"]", "slots[\"b\"].mode"};
    // With the type that has them.
    static inline const std::vector<std::pair<const char*, const char*>> EDGES = {
       {DEVICE, "members"},
@@ -130,7 +155,12 @@ private:
       return id[0] == 't'   ? Tavor::GetMoType<Network::Task>()
              : id[0] == 's' ? Tavor::GetMoType<Network::Switch>()
              : id[0] == 'm' ? Tavor::GetMoType<Network::Meter>()
+             : id[0] == 'g' ? GetGatewayType()
                             : Tavor::GetMoType<Network::Device>();
+   }
+   Ref<NetworkObject> Make(const std::string& id) {
+      const bool isTask = changesTypes && id == "x1" && Chance(.5);
+      return _network.Make(id, TypeOf(isTask ? "t1" : id), Chance(.25));
    }
    static Ref<MoRef> To(const std::string& id) { return new MoRef(TypeOf(id), id); }
 
@@ -173,6 +203,34 @@ private:
       return ports;
    }
 
+   Ref<Any> MakeMode() {
+      Ref<Any> mode;
+      Lumarin::NarrowToType<Tavor::EnumType>(GetGatewayType()->GetProperty("mode")->GetType())
+         ->StringToEnum(Pick<std::string>({"off", "on", "spare"}), mode);
+      return mode;
+   }
+
+   Ref<Any> MakeSlots() {
+      auto* const type =
+         Lumarin::NarrowToType<Tavor::ArrayType>(GetGatewayType()->GetProperty("slots")->GetType());
+      Ref<Any> slots;
+      type->CreateInstance(slots);
+      for (const std::string& key : PickKeys({"a", "b", "c"}, 3)) {
+         Ref<Any> slot;
+         Lumarin::NarrowToType<Tavor::DataObjectType>(type->GetItemType())->CreateInstance(slot);
+         auto* const fields = Lumarin::NarrowToType<Tavor::DataObject>(slot);
+         const auto set = [&](const char* name, Any* value) {
+            fields->_GetDataType()->GetProperty(name)->SetAny(fields, value);
+         };
+         set("key", Text(key));
+         set("mode", MakeMode());
+         if (Chance(.5))
+            set("label", Text(Pick<std::string>({"voice", "data"})));
+         Lumarin::NarrowToType<Tavor::DataArrayBase>(slots)->CheckedAppend(slot);
+      }
+      return slots;
+   }
+
    Ref<Any> MakeConfig() {
       const Ref<Network::Config> config = new Network::Config;
       if (Chance(.7))
@@ -197,8 +255,14 @@ private:
          return MakeConfig();
       if (property == "console")
          return new Network::Port(Pick<std::string>({"a", "b"}), 1, nullptr);
+      if (property == "mode")
+         return MakeMode();
+      if (property == "slots")
+         return MakeSlots();
+      if (property == "modes")
+         return _values.Make(GetGatewayType()->GetProperty(property)->GetType(), 1);
       if (property == "extra")
-         return MakeValue(Pick<std::string>({"name", "config", "members", "tags"}));
+         return MakeValue(Pick<std::string>({"name", "config", "members", "tags", "slots"}));
       if (property == "members2" || property == "progress")
          return Number(Below(3));
       if (property == "channels") {
@@ -242,14 +306,16 @@ private:
    void ChangeProperty(NetworkObject* object) {
       static const Texts OF_TASKS = {"progress", "target"};
       static const Texts OF_SWITCHES = {"firmware", "stack"};
+      static const Texts OF_GATEWAYS = {"mode", "modes", "slots", "slots", "slots"};
       static const Texts OF_DEVICES = {"name",     "name",   "members",  "members", "members", "members",
                                        "members2", "uplink", "uplink",   "spare",   "task",    "config",
                                        "config",   "config", "channels", "tags",    "extra",   "console"};
-      const char kind = object->_GetRef()->GetId()[0];
-      if (kind == 'm' && Chance(.7))
+      const char kind = object->_GetRef()->GetMoType()->GetWsdlName()[0];
+      if (kind == 'M' && Chance(.7))
          return ChangeReading(object);
-      const std::string& property = Pick(kind == 't'                 ? OF_TASKS
-                                         : kind == 's' && Chance(.2) ? OF_SWITCHES
+      const std::string& property = Pick(kind == 'T'                 ? OF_TASKS
+                                         : kind == 'S' && Chance(.2) ? OF_SWITCHES
+                                         : kind == 'G' && Chance(.5) ? OF_GATEWAYS
                                                                      : OF_DEVICES);
       if (Chance(.02))
          object->Set(property, Ref<Any>(new Tavor::Fault::SecurityError));
@@ -263,7 +329,7 @@ private:
 
    // Each traversal stands in the root's selections or in an earlier one's, and any may name any.
    Ref<ObjectSpec> MakeRoot() {
-      const Ref<MoRef> object = To(Pick(DEVICES));
+      const Ref<MoRef> object = To(DEVICES[Below(DEVICES.size() - 1)]);  // a root keeps its type
       const Ref<ObjectSpec> root = From(object, {}, Chance(.25));
       std::vector<Tavor::DataArray<SelectionSpec>*> places = {root->GetSelectSet()};
       const int count = 1 + Below(4);

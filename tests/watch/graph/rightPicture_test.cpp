@@ -49,11 +49,11 @@ struct Situation {
 const Situation SITUATIONS[] = {
    {"Calm", 0, 0, 0, 0, false, 1, 1, 10, {}},
    {"LostAnswers", .3, .2, 0, 0, false, 1, 1, 10, {}},
-   {"ReplacedObjects", 0, .2, .06, .02, false, 2, 2, 10, {}},
+   {"ReplacedObjects", 0, .2, .06, .06, false, 2, 2, 10, {}},
    {"AnswersCutShort", .2, .2, .06, 0, true, 2, 1, 10, {}},
-   {"SharedChecker", .2, .2, .06, .02, true, 1, 3, 10, {}},
+   {"SharedChecker", .2, .2, .06, .06, true, 1, 3, 10, {}},
    {"SmallLimits", .2, .1, .06, 0, false, 1, 2, 3, {12, 6, 3}},
-   {"TinyLimits", .3, .1, .06, .02, true, 2, 2, 2, {8, 4, 2}},
+   {"TinyLimits", .3, .1, .06, .06, true, 2, 2, 2, {8, 4, 2}},
    {"ShortEntries", .3, 0, 0, 0, false, 1, 1, 10, {8192, 1024, 2}},
 };
 
@@ -191,6 +191,7 @@ public:
    Trial(const Situation& situation, unsigned seed)
       : random(network, seed), _situation(situation), _clients(situation.clients) {
       Tavor::GetPropertyJournalSetting() = situation.limits;
+      random.changesTypes = random.Chance(.2);
       random.Populate();
       if (situation.failing > 0)
          network.GetServer()->AddActivationValidator(_doorkeeper);
@@ -257,13 +258,17 @@ public:
       std::vector<Picture> truths;
       for (FilterSpec* spec : _specs) {
          truths.push_back(GetTruePicture(network, spec));
-         ASSERT_EQ(Retrieve(spec).objects, truths.back().objects) << Describe(spec);
+         if (!random.changesTypes) {
+            ASSERT_EQ(Retrieve(spec).objects, truths.back().objects) << Describe(spec);
+         }
       }
       for (Client& client : _clients) {
          const bool wasCutShort = client.position.part != 0;
          while (!Ask(client)) {
          }
          ASSERT_TRUE(!wasCutShort || Ask(client));
+         for (int i = 0; i < 5 && random.changesTypes; i++)
+            Ask(client);
          for (std::size_t i = 0; i < _specs.size(); i++) {
             PlainFilter* const filter = &_numbering.filters[i];
             ASSERT_EQ(client.pictures[filter].objects, truths[i].objects) << Describe(_specs[i]);
@@ -359,6 +364,7 @@ void Stir(Trial& trial, unsigned seed) {
    for (unsigned i = 0; i < 4; i++) {
       writers.emplace_back([&trial, &writing, seed = 4 * seed + i] {
          RandomNetwork random(trial.network, seed);
+         random.changesTypes = trial.random.changesTypes;
          for (int change = 0; change < 100; change++) {
             trial.Change(random);
             std::this_thread::sleep_for(std::chrono::microseconds(random.Below(200)));

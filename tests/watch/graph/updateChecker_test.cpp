@@ -335,6 +335,30 @@ TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherType) {
    EXPECT_EQ(Next(), "modify d1 firmware=2.0");
 }
 
+// As what the object itself says that it is, since nobody tells of a reference whose type alone is another.
+TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherTypeWhileOthersReferToIt) {
+   Watch(Spec({Report(DEVICE, {"name"}), Report(SWITCH, {"firmware"})},
+              {From(_network.To("rack"), {Follow("", DEVICE, "members", {Follow("", SWITCH, "stack")})})}));
+   const Ref<NetworkObject> successor = Add<Network::Switch>("d1");
+   successor->Set("firmware", Text("2.0"));
+   successor->Set("stack", _network.ToList({"d2"}));
+   EXPECT_EQ(Next(), "leave d1");
+   EXPECT_TRUE(_filter->IsTriggered());
+   EXPECT_EQ(Next(), "enter d1 firmware=2.0 name=D1; enter d2 name=D2");
+   EXPECT_EQ(Since(1), "enter d1 firmware=2.0 name=D1; enter d2 name=D2");
+   successor->Set("firmware", Text("2.1"));
+   EXPECT_EQ(Next(), "modify d1 firmware=2.1");
+
+   _network.Add<Network::Task>("d1");
+   EXPECT_EQ(Next(), "leave d1; leave d2");
+   EXPECT_EQ(Next(), "");
+   Add("d1");
+   EXPECT_EQ(Next(), "");
+   EXPECT_EQ(Next(), "enter d1 name=D1");
+   SetMembers("rack", {});
+   EXPECT_EQ(Next(), "leave d1");
+}
+
 TEST_F(UpdateCheckerTest, AnObjectThatLeavesDuringTheRegistrationKeepsNoListener) {
    const Ref<NetworkObject> leaving = _network.Find("d1");
    _server->afterLookup = [&](const std::string&) { _network.Remove("d1"); };

@@ -31,6 +31,11 @@ bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
    return !edgeType->IsSkipped() && node.type.Has(NodeType::F_REPORTED_TYPE);
 }
 
+// A node that waits to be read may have lost its edges.
+bool PassesFinalActivation(const EdgeSet& set) {
+   return set.isFinal && set.node->HasAny(Node::F_UPDATED);
+}
+
 void LockUpdateStatus(Node& node) {
    if (node.Set(Node::F_UPDATE_STATUS_LOCKED))
       node.helper.LockUpdateStatus();
@@ -88,6 +93,12 @@ Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
       node.Set(Node::F_FIXED_VIEW);
    return node;
+}
+
+void Graph::ReleaseNode(Node& node) {
+   node.helper.Release();
+   Count(-GetNodeWeight(node.type), -std::ptrdiff_t(node.type.GetExcess()));
+   _nodes.Erase(node);
 }
 
 void Graph::ActivateRoot(MoRef* object, bool isReported) {
@@ -171,8 +182,7 @@ void Graph::IncActivation(EdgeSet& set, bool isFinal) {
    set.isFinal |= isFinal;
    if (++set.activation > 1)
       return;
-   // A node that waits to be read may have lost these edges.
-   const bool passesFinal = set.isFinal && set.node->HasAny(Node::F_UPDATED);
+   const bool passesFinal = PassesFinalActivation(set);
    for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
       _activationIncreases.Push({&edge->to, set.GetEdgeType(), passesFinal});
 }
@@ -221,18 +231,22 @@ void Graph::AddEdge(EdgeSet& set, Node& target) {
       throw std::bad_alloc();
    new (memory) Edge(set, target);
    if (set.activation > 0)
-      _activationIncreases.Push({&target, set.GetEdgeType(), set.isFinal != 0});
+      _activationIncreases.Push({&target, set.GetEdgeType(), PassesFinalActivation(set)});
 }
 
 void Graph::RemoveEdge(Edge* edge) {
    Node& target = edge->to;
    if (edge->from.activation > 0)
       _activationDecreases.Push({&target, edge->from.GetEdgeType()});
+   DeleteEdge(edge);
+   if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
+      _refChecks.Push(&target);
+}
+
+void Graph::DeleteEdge(Edge* edge) {
    Count(-std::ptrdiff_t(sizeof(Edge)), -GetExcess(edge->from));
    edge->Unlink();
    _edgeMemory.free(edge);
-   if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
-      _refChecks.Push(&target);
 }
 
 void Graph::ClearEdges(Node& node) {
@@ -312,12 +326,24 @@ void Graph::RemoveUnreferencedNodes() {
    while (!_refChecks.IsEmpty()) {
       Node& node = *_refChecks.Take();
       node.Clear(Node::F_REF_CHECK_SCHEDULED);
-      if (node.firstIncoming || node.HasAny(Node::F_ROOT))
-         continue;
-      node.helper.Release();
-      Count(-GetNodeWeight(node.type), -std::ptrdiff_t(node.type.GetExcess()));
-      _nodes.Erase(node);
+      if (!node.firstIncoming && !node.HasAny(Node::F_ROOT))
+         ReleaseNode(node);
    }
+}
+
+void Graph::Replace(MoRef* successor) {
+   Node* node = _nodes.Find(successor->GetId());
+   if (!node)
+      return;
+   std::vector<EdgeSet*> referrers;
+   while (Edge* edge = node->firstIncoming) {
+      referrers.push_back(&edge->from);
+      DeleteEdge(edge);
+   }
+   ReleaseNode(*node);
+   Node& created = CreateNode(successor, _rules->GetOrCreateNodeType(successor->GetMoType()), false);
+   for (EdgeSet* referrer : referrers)
+      AddEdge(*referrer, created);
 }
 
 }  // namespace PropertyProviderGraph

@@ -71,11 +71,10 @@ protected:
 
 // What must stay true:
 //
-// - The counts of nodes and edge sets, with the increases and decreases that wait, are what the active edges
-// give.
+// - The counts of nodes and edge sets, with the increases and decreases that wait, are what the active
+//   edges give.
 // - A node's edges change at most once in a pass. An activation is *final* if it comes from a root along
-// edges
-//   that have had that turn; the view status that it gives stands for the pass.
+//   edges that have had that turn; the view status that it gives stands for the pass.
 // - Only active nodes are read, and between passes only they have edges. So no cycle keeps itself alive.
 // - Nodes are removed last in a pass, when no other queue holds any.
 class Graph {
@@ -88,6 +87,9 @@ public:
    bool DoNextUpdate();
    // Nothing for an object that has no node, is not active or was read in this pass.
    void ScheduleUpdate(const MoRef* object);
+   // After a pass in which the object with this id counted as deleted, and never for a root. Who referred to
+   // it refers to the successor, of whatever type that is.
+   void Replace(MoRef* successor);
 
    // The memory that it takes with its helpers, by estimate.
    std::size_t GetWeight() const { return _weight; }
@@ -107,6 +109,7 @@ private:
 
    void Count(std::ptrdiff_t weight, std::ptrdiff_t excess);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
+   void ReleaseNode(Node& node);
    void ActivateRoot(MoRef* object, bool isReported);
    void ScheduleUpdate(Node& node);
    void Update(Node& node);
@@ -121,6 +124,7 @@ private:
    Node* GetOrCreateTarget(MoRef* object);
    void AddEdge(EdgeSet& set, Node& target);
    void RemoveEdge(Edge* edge);
+   void DeleteEdge(Edge* edge);
    void ClearEdges(Node& node);
    void SetEdges(EdgeSet& set, Any* value);
    void SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value);

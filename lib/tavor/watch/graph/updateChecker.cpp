@@ -60,6 +60,7 @@ bool UpdateChecker::ComputeFilterUpdate(long long baseVersion, long long newVers
    if (!HasOverflowedUpdates()) {
       ResolveHistoricalUpdates();
       DiscardStaleObjects();
+      TakeOnSuccessors();
    }
    _result = nullptr;
    return hasRecorded;
@@ -69,6 +70,7 @@ void UpdateChecker::FlushUpdates() {
    while (_graph.DoNextUpdate()) {
    }
    ResolveHistoricalUpdates();
+   TakeOnSuccessors();
    _overflowedUpdates.Clear();
 }
 
@@ -150,6 +152,15 @@ void UpdateChecker::DiscardStaleObjects() {
          _recent.erase(_recent.iterator_to(object));
          Discard(object);
       }
+   }
+}
+
+// Their clients have heard that the old ones left. The listener has to be told, since nothing else may
+// change.
+void UpdateChecker::TakeOnSuccessors() {
+   for (MoRef* successor : std::exchange(_successors, {})) {
+      _graph.Replace(successor);
+      _changeListener->NotifyChange(successor, false);
    }
 }
 

@@ -81,6 +81,7 @@ private:
    void ForwardOverflowedUpdates();
    void ResolveHistoricalUpdates();
    void DiscardStaleObjects();
+   void TakeOnSuccessors();
 
    const Lumarin::Ref<AdapterServer> _adapterServer;
    const Lumarin::Ref<ChangeListener> _changeListener;
@@ -107,6 +108,7 @@ private:
    FilterUpdate* _result = nullptr;  // null while flushing
    Fifo<Lumarin::Ref<ObjectUpdate>> _overflowedUpdates;
    std::vector<WatchedObject*> _historical;  // changed since the base, and not in view when it began
+   Lumarin::RefVector<MoRef> _successors;    // of objects of another type, under the same id
 
    Graph _graph;  // last: it calls the checker while it is built
 };

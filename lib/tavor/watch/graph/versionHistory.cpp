@@ -33,6 +33,13 @@ void VersionHistory::ForgetProviderVersions() {
          pair.providerVersion = 0;
 }
 
+void VersionHistory::ForgetPastStates() {
+   if (!_past)
+      return;
+   _past->ring.clear();
+   _past->oldest = 0;
+}
+
 const VersionHistory::VersionPair* VersionHistory::GetBaseVersionPair(long long baseVersion,
                                                                       long long newVersion,
                                                                       unsigned size) const {

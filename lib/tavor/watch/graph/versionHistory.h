@@ -32,6 +32,8 @@ public:
    void Record(long long filterVersion, Status status, long long providerVersion, unsigned size);
    // Another object has taken the id: the versions of the earlier one mean nothing to it.
    void ForgetProviderVersions();
+   // It is of another type, so that its clients have to begin with it anew.
+   void ForgetPastStates();
 
    // The state at `baseVersion`; null if it is none of the last `size` before `newVersion`. So the answer
    // stays the same during a computation, whatever that records.

@@ -63,17 +63,20 @@ WatchedObject::~WatchedObject() {
 }
 
 void WatchedObject::Reuse(MoRef* object, const NodeType& nodeType) {
-   if (&nodeType != _nodeType)
+   if (&nodeType != _nodeType) {
       StopListening();  // other properties are wanted now
+      _history.ForgetPastStates();
+      _type = nullptr;
+   }
    _object = object;
    _nodeType = &nodeType;
    _isReleased = false;
 }
 
-Ref<PropertyProvider> WatchedObject::FindProvider() const {
+Ref<PropertyProvider> WatchedObject::FindProvider(MoRef* reference) const {
    Ref<PropertyProvider> provider;
    try {
-      _checker._adapterServer->GetPropertyProvider(_object, provider);
+      _checker._adapterServer->GetPropertyProvider(reference, provider);
    } catch (const Lumarin::Exception&) {
       return nullptr;
    }
@@ -83,7 +86,7 @@ Ref<PropertyProvider> WatchedObject::FindProvider() const {
 // An object that leaves its server tells only those that are registered by then. So it has to be still there
 // after the registration, or nobody would hear of it, and nobody find it to unregister.
 Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
-   Ref<PropertyProvider> provider = FindProvider();
+   Ref<PropertyProvider> provider = FindProvider(_object);
    if (GetIdentity(provider) == _identity)
       return provider;
    _history.ForgetProviderVersions();
@@ -93,9 +96,10 @@ Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
    for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
       _hasListened = true;
       provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
-      Ref<PropertyProvider> present = FindProvider();
+      Ref<PropertyProvider> present = FindProvider(_object);
       if (present == provider) {
          _identity = GetIdentity(provider);
+         _type = _type ? _type : _identity->GetMoType();
          return provider;
       }
       provider->_UnregisterChangeListener(_checker._changeListener);
@@ -117,6 +121,14 @@ Ref<PropertyProvider> WatchedObject::FindOrAwaitProvider() {
    return provider;
 }
 
+// Another object may have taken the id, of another type. Who refers to it may still name the old one.
+void WatchedObject::NoteSuccessor() {
+   const Ref<MoRef> anybody(new MoRef(GetMoType<ManagedObject>(), GetId()));
+   const Ref<PropertyProvider> successor = FindProvider(anybody);
+   if (successor && GetIdentity(successor)->GetMoType() != (_type ? _type : _nodeType->GetType()))
+      _checker._successors.push_back(GetIdentity(successor));
+}
+
 void WatchedObject::StopAwaiting() {
    if (std::exchange(_isAwaiting, false))
       StopAwaitingObject(GetId(), _checker._changeListener);
@@ -135,7 +147,7 @@ void WatchedObject::StopListening() {
    if (!std::exchange(_hasListened, false))
       return;
    try {
-      if (const Ref<PropertyProvider> provider = FindProvider())
+      if (const Ref<PropertyProvider> provider = FindProvider(_object))
          provider->_UnregisterChangeListener(_checker._changeListener);
    } catch (...) {
       // There is nobody to tell, and nothing else to try.
@@ -193,7 +205,7 @@ WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long s
 std::optional<WatchedObject::Reading> WatchedObject::Read(bool needsValues, bool needsEdges) {
    try {
       const Ref<PropertyProvider> provider = FindOrAwaitProvider();
-      if (!provider)
+      if (!provider || (_identity->GetMoType() != _type && !_isRoot))
          return {};
       if (!needsValues)
          return Reading{false, Ask(*provider, _edgeVersion, _nodeType->GetEdgeSet()), {}};
@@ -219,6 +231,8 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    const std::optional<Reading> reading =
       Read(needsValues, receiver && _nodeType->Has(NodeType::F_EDGE_PATHS));
    if (!reading) {
+      if (receiver && !_isRoot)
+         NoteSuccessor();
       _identity = nullptr;
       RecordIfChanged(VersionHistory::MISSING, 0);
       if (receiver)

@@ -57,9 +57,10 @@ private:
    struct Answer;
    struct Reading;
 
-   Lumarin::Ref<PropertyProvider> FindProvider() const;
+   Lumarin::Ref<PropertyProvider> FindProvider(MoRef* reference) const;
    Lumarin::Ref<PropertyProvider> FindProviderAndListen();
    Lumarin::Ref<PropertyProvider> FindOrAwaitProvider();
+   void NoteSuccessor();
    void StopAwaiting();
    void ForgetMissed();
    void StopListening();
@@ -80,6 +81,7 @@ private:
    // The own reference of the object that is listened to, and that the versions are of. It tells that object
    // from a successor, and doesn't keep it alive when its host has dropped it.
    Lumarin::Ref<MoRef> _identity;
+   ManagedObjectType* _type = nullptr;  // of the first such object
    Lumarin::Ref<ObjectUpdate> _update;  // read, and not yet told
    VersionHistory _history;
    long long _edgeVersion = 0;  // of the object, for which its edges stand; 0 when all have to be read
