@@ -69,11 +69,8 @@ TEST_F(LifeTest, BadSpecsMakeNoFilter) {
 }
 
 TEST_F(LifeTest, AFilterThatAsksTooMuchOfItsObjectsIsNamedAtEachCheck) {
-   std::vector<std::string> paths;
-   for (int i = 0; i < 60000; i++)
-      paths.push_back("config.vlans[" + std::to_string(i) + "]");
    const Ref<FilterSpec> spec = Names({"d1", "d2", "d3"});
-   spec->GetPropSet()->Append(Report(DEVICE, paths));
+   spec->GetPropSet()->Append(Report(DEVICE, {"config.ports[\"" + std::string(8000000, 'x') + "\"]"}));
    const Ref<MoRef> filter = _client->CreateFilter(spec)->GetResult<MoRef>();
    const std::string complaint =
       "SystemError Filter " + filter->GetId() + ": too many paths and TraversalSpecs for so many objects";

@@ -91,9 +91,10 @@ TEST_F(MemoryTest, ThatRunsOutEndsNoMoreThanAWait) {
          _client->AwaitRest();
          ReplyRef check;
          OnNextRead([&] {
-            const int rest = countdown.exchange(0);
+            const int rest = isInCycle ? countdown.exchange(0) : 0;
             check = _client->Check("");
-            countdown = rest;
+            if (isInCycle)
+               countdown = rest;
          });
          {
             const Lumarin::System::ScopedWriteLock lock(_network.Find("d1"));
