@@ -375,6 +375,30 @@ TEST_F(ProviderTest, APartThatOthersMayLinkIntoIsReplacedWithTheWhole) {
    Watch({"setup"});
    set(NewPort("module"));
    EXPECT_EQ(set(new UplinkPort()), "assign setup Layout");
+   Watch({"setup", "setup.port"}, true);
+   EXPECT_EQ(set(NewPort("module")), "assign setup Layout, assign setup.port Port");
+}
+
+// The client's link would go on leading to the item that has left.
+TEST_F(ProviderTest, AnItemThatMovesWhileALinkLeadsToItIsToldWithTheWhole) {
+   const auto set = [&](Port* uplink, const std::vector<Port*>& below, const std::vector<Port*>& ports) {
+      const Ref<Layout> setup = NewLayout("top", new DataArray<Port>());
+      setup->SetPort(NewPort("module"));
+      setup->GetPort()->SetPorts(new DataArray<Port>());
+      for (Port* port : below)
+         setup->GetPort()->GetPorts()->Append(port);
+      for (Port* port : ports)
+         setup->GetPorts()->Append(port);
+      setup->SetUplink(uplink);
+      _rack->Set("setup", setup);
+      return Changes();
+   };
+   const Ref<Port> a = NewPort("a"), b = NewPort("b");
+   Watch({"setup"});
+   set(a, {a}, {b});
+   EXPECT_EQ(set(a, {a, b}, {}), R"(add setup.port.ports["b"] Port, remove setup.ports["b"] -)");
+   EXPECT_EQ(set(a, {b}, {a}), "assign setup Layout");
+   EXPECT_EQ(set(a, {a, b}, {}), "assign setup Layout");
 }
 
 TEST_F(ProviderTest, ManyKeysOfOneArrayFindTheirItems) {

@@ -80,12 +80,18 @@ public:
    const Ref<DataArray<MissingProperty>>& GetMissing() const { return _missing; }  // null for none
 
 private:
-   // False when one of them is no use without the rest.
+   // False when one of them is no use without the rest, or the rest without it.
    bool TellParts(const PropInfo& record, Position first, Position last) {
-      for (; first != last; ++first)
-         if (!IsCovered(first->first) && !TellChange(record, first->first, first->second))
+      ToldParts parts;
+      for (; first != last; ++first) {
+         if (IsCovered(first->first))
+            continue;
+         const Ref<Change> change = TellChange(record, first->first, first->second);
+         const bool isPart = change && _walks.field && (_nested || !_requested.count(first->first));
+         if (isPart && !parts.Add(change->GetVal(), _walks.field))
             return false;
-      return true;
+      }
+      return !parts.AreLinkedFrom(record.value, record.property);
    }
 
    // Tells each path that the client asked for once, as in a first answer.
@@ -101,18 +107,14 @@ private:
       }
    }
 
-   bool TellChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op) {
-      bool standsAlone = true;
+   Ref<Change> TellChange(const PropInfo& record, const PropertyPath& path, PropertyJournal::OpType op) {
+      Ref<Change> change;
       UseValue(record, path, _missing, [&] {
-         const Ref<Change> change = MakeChange(record, path, op);
-         if (!change)
-            return;
-         _told->Append(change);
-         const bool replaces = change->GetOp() == Change::Op::Assign;
-         standsAlone =
-            !_walks.field || _requested.count(path) || StandsAlone(change->GetVal(), _walks.field, replaces);
+         change = MakeChange(record, path, op);
+         if (change)
+            _told->Append(change);
       });
-      return standsAlone;
+      return change;
    }
 
    // Whether a change above the path says it all. Each requested path gets its own answer, so with nested

@@ -177,12 +177,26 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
    return nullptr;
 }
 
-bool StandsAlone(Any* value, DataField* field, bool replaces) {
+bool ToldParts::Add(Any* part, DataField* field) {
    LinkKeys keys;
-   keys.Gather(value, field);
-   if (field->IsLink() || (replaces && !keys.linkables.empty()))
+   keys.Gather(part, field);
+   _parts.insert(part);
+   _linkables.insert(keys.linkables.begin(), keys.linkables.end());
+   return !field->IsLink() &&
+          std::includes(keys.linkables.begin(), keys.linkables.end(), keys.links.begin(), keys.links.end());
+}
+
+bool ToldParts::AreLinkedFrom(Any* value, DataField* field) const {
+   std::string key;
+   if (field->IsLink() && GetLinkKey(value, key))
+      return _linkables.count(key);
+   if (_linkables.empty() || _parts.count(value))
       return false;
-   return std::includes(keys.linkables.begin(), keys.linkables.end(), keys.links.begin(), keys.links.end());
+   bool areLinked = false;
+   ForEachPart(value, [&](DataField* own, Any* part) {
+      areLinked = areLinked || AreLinkedFrom(part, own ? own : field);
+   });
+   return areLinked;
 }
 
 bool GetLinkKey(Any* value, std::string& key) {

@@ -13,6 +13,7 @@
 // "length" behind any array is the number of its items. Everything else throws the InvalidProperty fault with
 // the whole path. No path stops the process. The functions have no state.
 
+#include <set>
 #include <string>
 
 #include <lumarin/exception.h>
@@ -78,8 +79,18 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
 // The text by which links name a data object. False, with `key` as it was, for a value without a key.
 bool GetLinkKey(Any* value, std::string& key);
 
-// Whether a client that has the rest can take the value of `field`, or an item of it, by itself. Links are
-// read together with what they lead to: so none may lead out of it nor, if it replaces another, into it.
-bool StandsAlone(Any* value, DataField* field, bool replaces);
+// Parts of a value that a client gets by themselves. Links are read together with what they lead to: so none
+// may lead out of a part, or from the rest into one.
+class ToldParts {
+public:
+   // Adds the value of a field, or an item of it. False when a link leads out of it.
+   bool Add(Any* part, DataField* field);
+   // Whether a link in the value, but in none of the parts, leads into one of them.
+   bool AreLinkedFrom(Any* value, DataField* field) const;
+
+private:
+   std::set<Any*> _parts;
+   std::set<std::string> _linkables;  // the keys in them that links may have
+};
 
 }  // namespace Tavor
