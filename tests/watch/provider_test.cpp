@@ -552,7 +552,11 @@ TEST_F(DeferredTest, ANewOrderOfItemsIsRetrieved) {
    _rack->Set("ports", NewDataArray(NewPort("a"), NewPort("b")));
    Watch({"ports"});
    EXPECT_EQ(first(), "a");
-   EXPECT_FALSE(_rack->Set("ports", NewDataArray(NewPort("b"), NewPort("a"))));
+   {
+      ScopedWriteLock lock(_rack);
+      EXPECT_FALSE(_rack->Set("ports", NewDataArray(NewPort("b"), NewPort("a"))));
+      std::thread([&] { EXPECT_EQ(first(), "a"); }).join();  // doesn't wait for the writer
+   }
    EXPECT_EQ(first(), "b");
    EXPECT_EQ(Changes(), "");
 }

@@ -42,7 +42,6 @@ public:
    void CommitChangesAndNotify(MoRef* object, const ChangeMap& changes, const PropValueSet& values);
    void GetValues(const PropertySet& properties, PropValueSet& values);
    void UpdateValues(const PropValueSet& values);
-   void DropValue(const PropertyPath& property);
    long long GetChangeMap(long long since, const PropertySet& properties, bool partial, ChangeMap& changes,
                           PropValueSet& values);
    bool HasChanged(long long since, const PropertySet& properties);

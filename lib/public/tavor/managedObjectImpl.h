@@ -119,6 +119,8 @@ protected:
    virtual void _RecordOpInt(PropertyJournal::OpType op, const PropertyPath& path);
 
 private:
+   struct PendingChanges;
+
    void FinishReading(PropertyReader& reader);
    bool MayKeepValues() const;
 
@@ -126,7 +128,7 @@ private:
    Lumarin::AtomicRef<MoRef> _moRef;    // made on first use, since a constructor can't ask for the type
    std::unique_ptr<std::string> _moId;  // until then
    // Only of a deferred object; guarded by its write lock.
-   const std::unique_ptr<PropertyJournal::ChangeMap> _pendingChanges;
+   const std::unique_ptr<PendingChanges> _pendingChanges;
 };
 
 // The same for objects whose type is made at run time.

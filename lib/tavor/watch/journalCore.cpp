@@ -249,11 +249,6 @@ void JournalCore::GetValues(const PropertySet& properties, PropValueSet& values)
          values.insert(*kept);
 }
 
-void JournalCore::DropValue(const PropertyPath& property) {
-   Access access(this);
-   DropValue(property, access);
-}
-
 void JournalCore::UpdateValues(const PropValueSet& values) {
    Access access(this);
    UpdateValuesInt(values, access);

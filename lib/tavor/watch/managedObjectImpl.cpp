@@ -54,9 +54,13 @@ PropValue ReadForCommit(PropertyProviderMixin* object, ManagedProperty* property
 
 }  // namespace
 
+struct PropertyProviderMixin::PendingChanges : ChangeMap {
+   PropertySet reordered;  // properties whose items only stand in another order: no news, but another value
+};
+
 PropertyProviderMixin::PropertyProviderMixin(const std::string& moId, bool deferred)
    : _moId(std::make_unique<std::string>(moId)),
-     _pendingChanges(deferred ? std::make_unique<ChangeMap>() : nullptr) {}
+     _pendingChanges(deferred ? std::make_unique<PendingChanges>() : nullptr) {}
 
 PropertyProviderMixin::PropertyProviderMixin(const char* moId, bool deferred)
    : PropertyProviderMixin(std::string(moId), deferred) {}
@@ -129,9 +133,8 @@ bool PropertyProviderMixin::_RecordPropertyChange(ManagedProperty* property, Any
    for (const PropertyPath& path : diffs->modified)
       _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
    const bool hasChanged = !diffs->added.empty() || !diffs->deleted.empty() || !diffs->modified.empty();
-   // Another order of items is no change, but who reads the property gets what the getter gives.
    if (_pendingChanges && !hasChanged && !AreEqualAnys(oldValue, newValue))
-      _journal.DropValue(property->GetName());
+      _pendingChanges->reordered.insert(property->GetName());
    return hasChanged;
 }
 
@@ -151,16 +154,16 @@ bool PropertyProviderMixin::_RecordPropertyChange(const CheckedPropertyPath& pat
 }
 
 void PropertyProviderMixin::BeforeWriteLockRelease() {
-   if (!_pendingChanges || _pendingChanges->empty())
+   if (!_pendingChanges || (_pendingChanges->empty() && _pendingChanges->reordered.empty()))
       return;
    // Taken out first: an operation that the journal refuses must not come again with every commit.
-   const ChangeMap changes = std::exchange(*_pendingChanges, {});
+   const PendingChanges changes = std::exchange(*_pendingChanges, {});
+   PropertySet properties = changes.reordered;
+   for (const auto& [path, op] : changes)
+      properties.insert(std::string(GetTopLevelName(path)));
    PropValueSet values;
-   for (const auto& [path, op] : changes) {
-      ManagedProperty* property = DemandProperty(_GetRef(), GetTopLevelName(path), "prop != __null");
-      if (const auto [value, isNew] = values.try_emplace(property->GetName()); isNew)
-         value->second = ReadForCommit(this, property);
-   }
+   for (const PropertyPath& name : properties)
+      values[name] = ReadForCommit(this, DemandProperty(_GetRef(), name, "prop != __null"));
    try {
       _journal.CommitChangesAndNotify(_GetRef(), changes, values);
    } catch (...) {
