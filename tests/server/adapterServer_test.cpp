@@ -9,6 +9,7 @@
 
 #include "../../platform/lumarin/tests/captured_log.h"
 #include "calls.h"
+#include "tavor/server/directServer.h"
 
 using Lumarin::Ref;
 using Tavor::Activation;
@@ -96,6 +97,27 @@ TEST_F(ServerTest, AnswersEachKindOfException) {
       else if (auto* wrongType = dynamic_cast<Tavor::Fault::InvalidType*>(_answers->lastFault.Get()))
          detail = wrongType->GetArgument().Get();
       EXPECT_EQ(detail, c.detail);
+   }
+}
+
+// Transports free the arguments that no host has seen.
+TEST_F(ServerTest, KnowsWhetherAFailedCallCameToItsObject) {
+   const Ref<Any> device = new Depot::Device(), parcel = new Depot::Parcel(), text = Tavor::Box("a");
+   struct {
+      const char* method;
+      Lumarin::RefVector<Any> arguments;
+      bool came;
+   } const cases[] = {
+      {"wire", {device, nullptr, nullptr}, true}, {"wire", {parcel, nullptr, nullptr}, false},
+      {"wire", {device, parcel, nullptr}, false}, {"wire", {device, nullptr, text}, false},
+      {"sign", {text, text, nullptr}, false},
+   };
+   _desk->wire = [](Depot::Device*, Depot::Device*) -> Ref<Any> { throw Lumarin::Exception("no wire"); };
+   for (const auto& c : cases) {
+      auto* server = Lumarin::NarrowToType<Tavor::DirectAdapterServer>(_server);
+      EXPECT_EQ(server->InvokeHere(Prepare(c.method, c.arguments)), c.came);
+      EXPECT_THAT(_answers->Take(),
+                  testing::StartsWith(c.came ? "qadel.fault.SystemError" : "qadel.fault.Inv"));
    }
 }
 

@@ -299,23 +299,37 @@ TEST_F(SoapAdapterTest, ArgumentsOfRefusedCallsAreFreed) {
    struct Refuser : Tavor::ActivationValidator, Lumarin::ObjectImpl {
       bool Validate(Tavor::Activation* activation) override {
          port.Exchange(Lumarin::NarrowToType<Depot::Device>(activation->_arguments[0])->GetPorts()->GetAt(0));
-         Users* const refusing = users;
-         if (refusing != nullptr)
-            refusing->Refuse(activation->_session);
-         else
-            activation->_response->SetError(new Tavor::Fault::SecurityError());
-         return refusing != nullptr;
+         return validate(activation);
       }
       Lumarin::AtomicRef<Depot::Port> port;
-      std::atomic<Users*> users{nullptr};  // who refuse in its place
+      std::function<bool(Tavor::Activation*)> validate;
+   };
+   struct ServedJob : virtual Depot::Job, Tavor::ManagedObjectImpl {
+      using ManagedObjectImpl::ManagedObjectImpl;
+      bool IsRunning() override { return true; }
    };
    Users users;
    const Ref<Refuser> refuser(new Refuser());
    _adapter->Stop();
    _server->AddActivationValidator(refuser);
    Listen();
-   for (Users* refusing : {static_cast<Users*>(nullptr), &users}) {
-      refuser->users = refusing;
+   const std::function<bool(Tavor::Activation*)> refusals[] = {
+      [](Tavor::Activation* activation) {
+         activation->_response->SetError(new Tavor::Fault::SecurityError());
+         return false;
+      },
+      [&](Tavor::Activation* activation) {
+         users.Refuse(activation->_session);
+         return true;
+      },
+      [&](Tavor::Activation* activation) {
+         users.Refuse(nullptr);
+         _server->UnregisterManagedObject(_desk);
+         _server->RegisterManagedObject(new ServedJob(activation->_target->GetId()));
+         return true;
+      }};
+   for (const auto& refuse : refusals) {
+      refuser->validate = refuse;
       EXPECT_EQ(Call("Wire", "<device><ports><key>a</key><peer>a</peer></ports></device>").status, 500);
       for (int i = 0; i < 2000 && refuser->port.Get()->GetRefCount() > 1; i++)
          std::this_thread::sleep_for(std::chrono::milliseconds(10));

@@ -18,6 +18,8 @@
 #include "directServer.h"
 #include "installedServer.h"
 #include "operationId.h"
+#include "tavor/types/fitsType.h"
+#include "tavor/types/kinds.h"
 
 namespace Tavor {
 namespace {
@@ -47,6 +49,25 @@ Target LookupManagedObject(MoRef* reference) {
    Lumarin::Service::GetApp()->LookupObject(reference->GetId(), target.holder);
    target.object = KnownNarrow<ManagedObject>(target.holder.Get());
    return target;
+}
+
+// Whether the host can have seen the arguments of a call that failed. The dispatch function refuses what
+// doesn't fit the method, and what a client of an older version can't give.
+bool MayHaveBegun(ManagedObject* object, Activation* activation) {
+   if (!object->_GetRef()->GetMoType()->IsA(activation->_method->GetMoType()))
+      return false;
+   Lumarin::RefVector<DataField> parameters;
+   activation->_method->GetParameters(parameters);
+   for (std::size_t i = 0; i < parameters.size(); i++) {
+      Any* argument = activation->_arguments[i];
+      Type* type = parameters[i]->GetType();
+      const bool fits = argument != nullptr
+                           ? FitsType(argument->_GetType(), type)
+                           : parameters[i]->IsOptional() || !IsPrimitiveKind(type->GetKind());
+      if (!fits)
+         return false;
+   }
+   return true;
 }
 
 class AdapterServerImpl : public virtual DirectAdapterServer, public Lumarin::ObjectImpl {
@@ -121,14 +142,19 @@ bool AdapterServerImpl::FindTarget(Activation* activation, Target& out) {
    }
 }
 
-// Leaves `isAdmitted` alone when the caller's identity is refused: the object gets no call then.
+// `isAdmitted` tells whether the object got the call.
 void AdapterServerImpl::Call(Activation* activation, Target& target, bool& isAdmitted) {
    const ActivationScope scope(activation);
    Lumarin::Ref<Any> result;
    {
       ImpersonateOnStack impersonation(activation->_session, activation->_rootForced);
       isAdmitted = true;
-      activation->_method->Invoke(target.object, activation->_arguments, result);
+      try {
+         activation->_method->Invoke(target.object, activation->_arguments, result);
+      } catch (...) {
+         isAdmitted = MayHaveBegun(target.object, activation);
+         throw;
+      }
       target = {};
    }
    if (!activation->_completedLater)
