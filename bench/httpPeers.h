@@ -23,6 +23,8 @@
 #include <boost/beast/core.hpp>
 #include <boost/beast/http.hpp>
 
+#include "compare.h"
+
 [[noreturn]] inline void Fail(const char* what) {
    std::fprintf(stderr, "%s\n", what);
    std::exit(1);
@@ -154,7 +156,7 @@ inline double MeasureAnswers(int port, int clients, const std::string& body, con
    std::atomic<long long> answers(0);
    std::atomic<bool> isOver(false);
    std::vector<std::thread> threads;
-   const auto start = std::chrono::steady_clock::now();
+   const Stopwatch stopwatch;
    for (int i = 0; i < clients; ++i) {
       threads.emplace_back([&] {
          HttpClient client(port, body);
@@ -169,7 +171,7 @@ inline double MeasureAnswers(int port, int clients, const std::string& body, con
    isOver = true;
    for (std::thread& thread : threads)
       thread.join();
-   return answers / std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+   return answers / stopwatch.Get();
 }
 
 // The floor for clients: Beast alone, with one connection and a request that is made once.

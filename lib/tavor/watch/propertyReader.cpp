@@ -1,6 +1,5 @@
 #include "propertyReader.h"
 
-#include <lumarin/date_time.h>
 #include <lumarin/panic.h>
 #include <lumarin/stats.h>
 #include <lumarin/stopwatch.h>
@@ -14,7 +13,6 @@ namespace {
 
 using Lumarin::Ref;
 using Lumarin::Service::Logger;
-using Lumarin::System::GetMonotonicTime;
 using Lumarin::System::Stopwatch;
 
 const char* const SOURCE = "lib/tavor/propertyProvider";

@@ -1,16 +1,12 @@
 #include "settings.h"
 
-#include <lumarin/app.h>
 #include <lumarin/setting.h>
 
 namespace Tavor {
-namespace {
 
 using Lumarin::Service::Logger;
 using Lumarin::Service::MakeLastingLogger;
 using Lumarin::Service::ReadNumberSetting;
-
-}  // namespace
 
 PropertyJournalSetting& GetPropertyJournalSetting() {
    static PropertyJournalSetting setting = [] {

@@ -8,15 +8,15 @@ namespace Service {
 namespace {
 
 // `get` is the view's operation for the type.
-template<class T, class IsInRange>
-T GetSetting(const std::string& key, T defaultValue, bool (Config::View::*get)(const std::string&, T&),
-             const IsInRange& isInRange) {
+template<class T>
+T GetSetting(const std::string& key, T defaultValue, T least, T most,
+             bool (Config::View::*get)(const std::string&, T&)) {
    Ref<Config::View> settings;
    GetApp()->GetConfig()->GetView(settings);
    T value = defaultValue;
    try {
       (settings->*get)(key, value);
-      if (isInRange(value))
+      if (value >= least && value <= most)
          return value;
    } catch (const NumberFormatException&) {
    }
@@ -30,12 +30,11 @@ T GetSetting(const std::string& key, T defaultValue, bool (Config::View::*get)(c
 }  // namespace
 
 long long GetNumberSetting(const std::string& key, long long defaultValue, long long least, long long most) {
-   return GetSetting(key, defaultValue, &Config::View::GetLong,
-                     [&](long long value) { return value >= least && value <= most; });
+   return GetSetting(key, defaultValue, least, most, &Config::View::GetLong);
 }
 
 bool GetBoolSetting(const std::string& key, bool defaultValue) {
-   return GetSetting(key, defaultValue, &Config::View::GetBool, [](bool) { return true; });
+   return GetSetting(key, defaultValue, false, true, &Config::View::GetBool);
 }
 
 }  // namespace Service
