@@ -1,6 +1,7 @@
 // The locales of the operating system, as the C++ library builds them. The process-wide locale is never
 // changed.
 
+#include <map>
 #include <mutex>
 #include <stdexcept>
 
@@ -18,6 +19,15 @@ namespace {
 void FreeTimeLocale(locale_t locale) {
    if (locale)
       freelocale(locale);
+}
+
+// Each locale is made once: the C++ library would stop the process if it ran out of memory in the middle.
+std::locale GetRuntimeLocale(const std::string& name) {
+   static std::mutex mutex;
+   static auto& made = *new std::map<std::string, std::locale>;  // guarded by mutex
+   const std::lock_guard<std::mutex> lock(mutex);
+   const auto found = made.find(name);
+   return found != made.end() ? found->second : made.emplace(name, std::locale(name.c_str())).first->second;
 }
 
 }  // namespace
@@ -53,7 +63,7 @@ std::string LocaleImpl::OSSetLocale(const std::string& name, LocaleImpl* object)
 std::locale LocaleImpl::CreateRuntimeLocale(const std::string& name, const std::string& platformName,
                                             std::string& runtimeName) {
    try {
-      const std::locale wanted(platformName.c_str());
+      const std::locale wanted = GetRuntimeLocale(platformName);
       runtimeName = wanted.name();
       if (runtimeName != "*")
          return wanted;
@@ -63,7 +73,7 @@ std::locale LocaleImpl::CreateRuntimeLocale(const std::string& name, const std::
                   name, platformName);
    }
    try {
-      const std::locale english(GetLocaleString(GetLocaleModule(1), "en_US").c_str());
+      const std::locale english = GetRuntimeLocale(GetLocaleString(GetLocaleModule(1), "en_US"));
       runtimeName = english.name();
       return english;
    } catch (const std::runtime_error&) {
