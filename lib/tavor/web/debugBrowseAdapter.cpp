@@ -178,8 +178,12 @@ Ref<Session> DebugBrowseAdapterImpl::FindSession(Request* request, Response* res
    response->SetHeader("Cache-Control", "no-store");  // pages show what only this person may see
    Ref<Session> session;
    switch (Lumarin::Http::ResolveSession(request, MobCookieName, response, session)) {
-      case -1: response->SendStatus(ResponseCode::ServiceUnavailable); return nullptr;
-      case 2: response->RequestAuthentication(MobRealm); return nullptr;
+      case Lumarin::Http::SessionOutcome::NoRoom:
+         response->SendStatus(ResponseCode::ServiceUnavailable);
+         return nullptr;
+      case Lumarin::Http::SessionOutcome::MustAuthenticate:
+         response->RequestAuthentication(MobRealm);
+         return nullptr;
       default: return session;
    }
 }

@@ -44,9 +44,9 @@ void QsAdapterImpl::HandleGet(Request* request, Response* response) {
 void QsAdapterImpl::HandleGetInt(Request* request, Response* response) {
    Lumarin::Ref<Lumarin::Session> session;
    const int outcome = Lumarin::Http::ResolveSession(request, "halden_soap_session", response, session);
-   if (outcome == -1)
+   if (outcome == Lumarin::Http::SessionOutcome::NoRoom)
       return response->SendStatus(ResponseCode::ServiceUnavailable);
-   if (outcome == 2 || !_hasRootAccess(session))
+   if (outcome == Lumarin::Http::SessionOutcome::MustAuthenticate || !_hasRootAccess(session))
       return response->SendStatus(ResponseCode::Unauthorized);
 
    WebCall call(session, _version);

@@ -3,7 +3,7 @@
 // One end of a Unix socket that carries messages. It holds no thread, and no buffer while it is idle.
 //
 // Sending never waits for the peer: what the socket does not take is kept. Receiving runs on one of the
-// layer's event loops. From a peer that is not trusted, long messages and floods go on in the pool. There
+// platform's event loops. From a peer that is not trusted, long messages and floods go on in the pool. There
 // they queue behind the notices that they have caused, so it cannot make work faster than the pool begins it.
 //
 // Memory that runs out ends the connection: a peer must not miss a message and go on, nor wait for ever.

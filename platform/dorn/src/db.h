@@ -21,8 +21,8 @@ struct DornDb : Lumarin::ObjectImpl {
    // The same without waiting for the tree's process. What that refuses later, it takes back.
    virtual int Post(Lumarin::Dorn::Changes changes) { return Commit(std::move(changes)); }
    // Posts a call, whose first change makes its entry, and gives what its waiter gets, nothing when the time
-   // is over. The last changes of the entry may come in `answer`, with its removal; the tree has it no more
-   // then.
+   // is over. The last changes of the entry may come in `answer`, with its removal;
+   // the tree has it no more then.
    virtual std::optional<int> Call(Lumarin::Dorn::Changes changes, Lumarin::Dorn::Waiter& waiter,
                                    const Lumarin::Deadline& deadline, Lumarin::Dorn::Changes& answer);
 

@@ -1,5 +1,5 @@
-// Memory that runs out ends a connection or a call, never the process, and whoever comes next finds all in
-// order.
+// Memory that runs out ends a connection or a call, never the process,
+// and whoever comes next finds all in order.
 
 #include "../../lumarin/tests/captured_log.h"
 #include "fixture.h"

@@ -155,6 +155,35 @@ TEST_F(HttpCeilingTest, UnfinishedRequestsMakeRoomWhenDescriptorsRunOut) {
       EXPECT_EQ(200, Stall("GET /1 HTTP/1.1\r\n\r\n").Receive().status) << i;
 }
 
+// Their clients have done nothing wrong, so they go one by one, and only when nobody else could.
+TEST_F(HttpCeilingTest, WhoHasWaitedLongestMakesRoomWhenAllWaitForAnswers) {
+   std::mutex mutex;
+   std::vector<Ref<Response>> open;
+   Configure({{"stallTimeout", "1"}});
+   Serve([&](Request* request, Response* response) {
+      if (request->GetUri() != "/wait")
+         return response->Finish();
+      const std::lock_guard<std::mutex> lock(mutex);
+      open.push_back(response);
+   });
+   const std::string wait = "GET /wait HTTP/1.1\r\n\r\n";
+   RawClient& oldest = Stall(wait);
+   Sleep(2100);
+   for (int i = 0; i < 30; ++i)
+      Stall(wait);
+   Sleep(3100);
+   const FewDescriptors few(10);
+   EXPECT_EQ(200, Ask(GET_REQUEST).status);
+   EXPECT_TRUE(oldest.IsClosed());
+   const std::lock_guard<std::mutex> lock(mutex);
+   for (Response* response : open)
+      response->Finish();
+   int answered = 0;
+   for (int i = 1; i <= 30; ++i)
+      answered += !_clients[i]->IsClosed();
+   EXPECT_GE(answered, 28);
+}
+
 TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
    std::mutex mutex;
    std::vector<Ref<Response>> open;

@@ -28,8 +28,8 @@ public:
    System::ThreadPool* GetThreadPool();  // that of System::GetThreadPool
    SessionManager* GetSessionManager();  // that of lumarin/session.h
 
-   // Holds a reference to the object until it is unregistered. Throws AlreadyExistsException when the name is
-   // taken.
+   // Holds a reference to the object until it is unregistered.
+   // Throws AlreadyExistsException when the name is taken.
    void RegisterObject(const std::string& name, Object* object);
    void UnregisterObject(const std::string& name);  // nothing happens when the name is unknown
 

@@ -8,8 +8,8 @@
 // Settings: texts by path, read and written as the type that the caller needs.
 //
 // A path is a list of components with "/" between them; empty components don't count, so "store/x" and
-// "//store//x" are one key. A key may have a value and keys below it. Views may be used by several threads at
-// once.
+// "//store//x" are one key. A key may have a value and keys below it.
+// Views may be used by several threads at once.
 
 namespace LUMARIN_PUBLIC Lumarin {
 namespace Service {

@@ -8,8 +8,8 @@
 // Calls that are kept for later: work items, completions, listeners.
 //
 // A Functor is a value. A copy has its own copy of the callable, and whatever is bound to it is released when
-// the functor is cleared or destroyed. Several threads may call one functor at once if the callable allows
-// it.
+// the functor is cleared or destroyed. Several threads may call one functor at once
+// if the callable allows it.
 
 namespace LUMARIN_PUBLIC Lumarin {
 

@@ -51,8 +51,8 @@ class ConnectionSpec : public virtual Object {};
 // Limits the connections of the agents that share it.
 class HttpConnectionPool : public virtual Object {};
 
-// The cookies of one server. A client's session lives in one of them: without a store, each request has a new
-// session.
+// The cookies of one server. A client's session lives in one of them: without a store,
+// each request has a new session.
 class CookieStore : public virtual Object {
 public:
    virtual std::string GetCookies() = 0;  // "a=1; b=2", may be ""

@@ -23,11 +23,12 @@
 // - A client that has vanished is found within three minutes, also while its answer is due. What is answered
 //   then is dropped. A client that has only closed its sending side still gets its answer.
 // - What is held for all clients of the process together has a ceiling: unfinished requests, large ones that
-//   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
-//   ("maxUnfinishedMegabytes").
+//   wait for their answers, and answers that nobody takes. It is 1,024 MB,
+//   or 512 at 32 bits ("maxUnfinishedMegabytes").
 // - When that is reached, or the process has only a few descriptors left, the client is hung up on that has
 //   been stuck longest; to move less than a kilobyte doesn't count. While none is stuck, a large request or
-//   answer that finds no room ends itself, and new clients wait for a descriptor.
+//   answer that finds no room ends itself. For a descriptor new clients wait then, until someone gives way
+//   whose answer is long due: one a second.
 // - Memory that runs out all the same ends a request or a connection, never the process.
 //
 // The names are settings below "lumarin/http/", times in seconds, for the services that are made afterwards.
@@ -72,8 +73,8 @@ public:
 //
 // Once the response is complete every further call is ignored. The completing calls neither wait for the
 // client nor throw when it has gone; Write waits while too much is unsent, and throws when the client takes
-// nothing any more. Names, values and reasons that hold line breaks are refused with an
-// InvalidArgumentException.
+// nothing any more. Names, values and reasons that hold line breaks are refused
+// with an InvalidArgumentException.
 class Response : public virtual Writer {
 public:
    // Replaces a header of the same name, but for Set-Cookie, which adds one. The date and how the message
@@ -98,8 +99,8 @@ public:
    virtual void SetStatus(const ResponseCode::Info& code) = 0;
 };
 
-// Gets the requests of a service, by method. Both objects are borrowed for the call; hold them to answer
-// later.
+// Gets the requests of a service, by method. Both objects are borrowed for the call;
+// hold them to answer later.
 typedef Functor<void, Request*, Response*> UriHandler;
 class RequestHandler : public virtual Object {
 public:
@@ -146,9 +147,17 @@ public:
 // The service also stops when its last reference goes.
 void CreateHttpSvc(System::ServerSocket* socket, Service::Logger* logger, Ref<HttpSvc>& out);
 
+namespace SessionOutcome {
+enum : int {
+   NoRoom = -1,  // no more sessions can be made
+   Found = 0,
+   Made = 1,
+   MustAuthenticate = 2,  // the client, and ask again
+};
+}
+
 // Finds the session of the client that sent the request, by its cookie, or makes one and sets the cookie on
-// the response. Gives 0 for a session that was found and 1 for a new one. For other results `out` is
-// untouched: -1, no more sessions can be made; 2, the client must authenticate itself first.
+// the response. Gives one of the outcomes above; without a session `out` is untouched.
 //
 // All cookie names share one table of sessions. A session is closed after 30 minutes without a request. When
 // there are too many, the one without a request for longest goes earlier, unless a user has logged in to it
@@ -160,8 +169,8 @@ int ResolveSession(Request* request, const std::string& cookieName, Response* re
 // password once, and gives the caller's session its SessionAuthData.
 //
 // - It decides for all HTTP services of the process, and runs on several threads at once.
-// - To ask for a password, call the response's RequestAuthentication first, then give 2. Without that the
-//   client gets a bare 401, which most take for a refusal.
+// - To ask for a password, call the response's RequestAuthentication first, then give MustAuthenticate.
+//   Without that the client gets a bare 401, which most take for a refusal.
 // - Each client needs a session of its own. With a session for each user, that user's clients would share
 //   what it keeps, and end each other's waits for updates.
 // - The host closes the sessions that it makes: they never time out.

@@ -10,8 +10,8 @@
 
 // Log messages, from any thread and at any time.
 //
-// Write them with LUMARIN_LOG, which looks at the level first, so that a message nobody wants costs next to
-// nothing:
+// Write them with LUMARIN_LOG, which looks at the level first,
+// so that a message nobody wants costs next to nothing:
 //
 //    LUMARIN_LOG(logger, Logger::Warning, "%1 took %2 microseconds", name, duration);
 //

@@ -103,8 +103,8 @@ public:
    // Null when nothing is kept under the key. Still answers after the session was closed.
    virtual void LookupObject(const std::string& key, Ref<Object>& out) = 0;
 
-   // Throws AlreadyExistsException when the key is taken, and InvalidStateException once the session is
-   // closing.
+   // Throws AlreadyExistsException when the key is taken,
+   // and InvalidStateException once the session is closing.
    virtual void SetObject(const std::string& key, SessionObject* object) = 0;
    // Lets go of what is kept under the key, if anything is. Its end is not told.
    virtual void RemoveObject(const std::string& key) = 0;

@@ -8,8 +8,8 @@
 namespace LUMARIN_PUBLIC Lumarin {
 namespace Detail {
 
-// The lock inside a reader/writer-lockable object: many readers or one writer, without memory of who holds
-// it.
+// The lock inside a reader/writer-lockable object: many readers or one writer,
+// without memory of who holds it.
 //
 // A waiting writer keeps new readers out. Writers don't queue in order, and they may pass waiting readers
 // some times in a row, which keeps a contended lock busy; then those readers get their turn.

@@ -34,8 +34,8 @@ public:
 
 class BufferedReader : public virtual Object {
 public:
-   // Gives the next line without its "\n" or "\r\n"; false when there is none. The last line needs no
-   // terminator.
+   // Gives the next line without its "\n" or "\r\n"; false when there is none.
+   // The last line needs no terminator.
    virtual bool ReadLine(std::string& line) = 0;
 };
 

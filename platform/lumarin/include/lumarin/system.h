@@ -56,8 +56,8 @@ public:
    virtual bool Wait(long long timeout) = 0;
 };
 
-// Reads a stream to its end in the background and keeps what it says. Releasing the last reference closes the
-// stream.
+// Reads a stream to its end in the background and keeps what it says.
+// Releasing the last reference closes the stream.
 class ReadStreamSink : public virtual Object {
 public:
    // True at the end of the stream, false when the time is over. The stream of a program may outlast it: what

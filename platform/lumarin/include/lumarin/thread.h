@@ -70,8 +70,8 @@ void CallWhenUnlocked(const Functor<void>& work);
 // who guards it.
 class ScheduledItem : public virtual Object {
 public:
-   // Calls it off without waiting. False when it has begun or is over: then the callback may still be
-   // running.
+   // Calls it off without waiting. False when it has begun or is over:
+   // then the callback may still be running.
    virtual bool Cancel() = 0;
    virtual Object* GetData() = 0;
    virtual void SetData(Object* data) = 0;

@@ -116,8 +116,8 @@ ElementNode* GetNextSiblingElement(const Node* node);
 // Whether xsi:nil says that the element has no value.
 bool IsNil(const ElementNode* element);
 
-// How many bytes the character at `position` has; 0 when they are no UTF-8, or when XML forbids the
-// character.
+// How many bytes the character at `position` has; 0 when they are no UTF-8,
+// or when XML forbids the character.
 std::size_t MeasureCharacter(const std::string& text, std::size_t position);
 
 // Writes text so that it can stand between tags. What XML has no form for (control characters, bytes that are

@@ -16,8 +16,8 @@ const long long SECONDS_PER_DAY = 86400;
 const long long DAYS_PER_400_YEARS = 146097;
 const long long DAYS_FROM_0000_TO_1970 = 719468;  // from 1 March 0000
 
-// Quotient and remainder of a division that rounds down, so that times before 1970 have fields like all
-// others.
+// Quotient and remainder of a division that rounds down,
+// so that times before 1970 have fields like all others.
 struct FloorDivision {
    FloorDivision(long long value, long long divisor) : quotient(value / divisor), remainder(value % divisor) {
       if (remainder < 0) {

@@ -9,8 +9,8 @@
 
 namespace Lumarin {
 
-// The moment until which something waits, on the monotonic clock. A moment past the range of the clock never
-// comes.
+// The moment until which something waits, on the monotonic clock.
+// A moment past the range of the clock never comes.
 class Deadline {
 public:
    // The moment that lies `duration` microseconds ahead; below 0 it lies behind.

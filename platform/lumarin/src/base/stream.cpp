@@ -27,8 +27,8 @@ private:
    std::string _text;
 };
 
-// Yields a text, then what the source holds each time the text runs out. Once it has told the end it stays
-// there.
+// Yields a text, then what the source holds each time the text runs out.
+// Once it has told the end it stays there.
 class TextReader : public Reader, public ObjectImpl {
 public:
    TextReader(const std::string& text, StringWriter* source) : _text(text), _source(source) {}

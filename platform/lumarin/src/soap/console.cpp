@@ -41,8 +41,8 @@ long long GetCgiLength() {
    }
 }
 
-// Standard input as a request. Each read waits for its bytes on a pool thread: there is only this one
-// request.
+// Standard input as a request. Each read waits for its bytes on a pool thread:
+// there is only this one request.
 class ConsoleRequest : public virtual SoapRequest, public ObjectImpl {
 public:
    ConsoleRequest(SoapRequestHandler* handler, long long length) : _handler(handler), _remaining(length) {}
@@ -86,8 +86,8 @@ private:
    long long _remaining;                    // used by one read at a time
 };
 
-// Standard output as the way back: a header as the web server or the calling command reads it, then the
-// envelope.
+// Standard output as the way back: a header as the web server or the calling command reads it,
+// then the envelope.
 class ConsoleReply : public EnvelopeReply {
 public:
    explicit ConsoleReply(Service::Logger* logger) : _logger(logger) {}

@@ -210,11 +210,12 @@ void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
       return response->SendStatus(Http::ResponseCode::NotFound);
    Ref<Session> session;
    switch (Http::ResolveSession(request, _cookieName, response, session)) {
-      case -1: return response->SendStatus(Http::ResponseCode::ServiceUnavailable);
-      case 2: return response->SendStatus(Http::ResponseCode::Unauthorized);
+      case Http::SessionOutcome::NoRoom: return response->SendStatus(Http::ResponseCode::ServiceUnavailable);
+      case Http::SessionOutcome::MustAuthenticate:
+         return response->SendStatus(Http::ResponseCode::Unauthorized);
    }
-   Http::ServerRequest* servedRequest = AsServed(request);
-   Http::ServerResponse* servedResponse = AsServed(response);
+   auto* servedRequest = dynamic_cast<Http::ServerRequest*>(request);
+   auto* servedResponse = dynamic_cast<Http::ServerResponse*>(response);
    if (!servedRequest || !servedResponse)
       throw InvalidArgumentException("a SOAP service needs an HTTP service from CreateHttpSvc");
    Ref<HttpSoapRequest> soapRequest(new HttpSoapRequest(servedRequest, _logger));

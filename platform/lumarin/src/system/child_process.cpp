@@ -159,7 +159,7 @@ void ChildProcess::Start(const System::SysCommandSpec& spec, Pipes& pipes, Ref<C
    }
    const Ref<ChildProcess> child(new ChildProcess(id));
    try {
-      StartLayerThread([child] { child->WaitForEnd(); });
+      StartThread([child] { child->WaitForEnd(); });
    } catch (...) {
       kill(-id, SIGKILL);
       waitpid(id, nullptr, 0);

@@ -39,8 +39,8 @@ public:
    }
 
 private:
-   // Bytes past the limit go once they are as many as those kept, so that a long stream is not moved for each
-   // piece.
+   // Bytes past the limit go once they are as many as those kept,
+   // so that a long stream is not moved for each piece.
    void Keep(const char* data, int length) {
       const std::lock_guard<std::mutex> lock(_lock);
       _data.append(data, length);
@@ -58,7 +58,7 @@ private:
 class ReadStreamSinkImpl : public ReadStreamSink, public ObjectImpl {
 public:
    ReadStreamSinkImpl(Reader* stream, int keepLast) : _stream(stream), _kept(new KeptData(keepLast)) {
-      StartLayerThread([stream = _stream, kept = _kept] {
+      StartThread([stream = _stream, kept = _kept] {
          CallForeign("Error reading a stream: %1", [&] { kept->ReadAll(stream); });
          kept->End();
       });

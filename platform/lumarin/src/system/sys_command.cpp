@@ -51,7 +51,7 @@ public:
 
    void SendInput(const std::string& text) override {
       Require(_child);
-      StartLayerThread([input = _input, text] {
+      StartThread([input = _input, text] {
          input->Write(text.data(), text.size());
          input->Close();
       });

@@ -10,8 +10,8 @@ class io_context;
 
 namespace Lumarin {
 
-// An event loop for a new socket or timer of the layer. There are a few, each with a thread of its own, and
-// they take turns. The threads only move bytes: whatever belongs to others is queued on the thread pool.
+// An event loop for a new socket or timer. There are a few, each with a thread of its own, and they take
+// turns. The threads only move bytes: whatever belongs to others is queued on the thread pool.
 //
 // A loop survives what a handler throws, but whoever the handler worked for may then wait for ever. So what
 // can run out of memory ends its own connection when it does.

@@ -8,8 +8,8 @@ namespace Detail {
 
 namespace {
 
-// The state: the number of readers, and who else wants something. An upgraded reader counts as a reader
-// still.
+// The state: the number of readers, and who else wants something.
+// An upgraded reader counts as a reader still.
 const unsigned F_WRITER = 1u << 31;           // has the lock, or waits until the readers are gone
 const unsigned F_UPGRADER = 1u << 30;         // the same for a reader that wants to write
 const unsigned F_WAITING_READERS = 1u << 29;  // _waitingReaders is not 0

@@ -67,7 +67,7 @@ void ThreadRecord::ReleaseValues() {
       std::exchange(thread._values, {});
 }
 
-bool StartLayerThread(void* (*run)(void*), void* argument) {
+bool StartThread(void* (*run)(void*), void* argument) {
    pthread_attr_t attributes;
    if (pthread_attr_init(&attributes) != 0)
       return false;
@@ -79,14 +79,14 @@ bool StartLayerThread(void* (*run)(void*), void* argument) {
    return isStarted;
 }
 
-void StartLayerThread(Functor<void> run) {
+void StartThread(Functor<void> run) {
    std::unique_ptr<Functor<void>> handedOver(new Functor<void>(std::move(run)));
    const auto callOnce = [](void* functor) -> void* {
       const std::unique_ptr<Functor<void>> own(static_cast<Functor<void>*>(functor));
       CallForeign("Unhandled exception in a thread: %1", *own);
       return nullptr;
    };
-   if (!StartLayerThread(callOnce, handedOver.get()))
+   if (!StartThread(callOnce, handedOver.get()))
       throw InternalErrorException("The system has no room for another thread");
    handedOver.release();
 }

@@ -9,8 +9,8 @@
 
 namespace Lumarin {
 
-// What the layer keeps for a thread. It comes into being when the thread first needs it, whoever started the
-// thread, and goes after the thread has ended; the main thread's stays until the process is gone.
+// What the platform keeps for a thread. It comes into being when the thread first needs it, whoever started
+// the thread, and goes after the thread has ended; the main thread's stays until the process is gone.
 struct ThreadRecord {
    // One hold of a reader/writer lock. The latest stands last.
    struct LockHold {
@@ -31,11 +31,11 @@ struct ThreadRecord {
 
 ThreadRecord& GetThreadRecord();
 
-// Starts a detached thread of the layer, which inherits the caller's signal mask. False when the system has
+// Starts a detached thread, which inherits the caller's signal mask. False when the system has
 // no room for one.
-bool StartLayerThread(void* (*run)(void*), void* argument);
+bool StartThread(void* (*run)(void*), void* argument);
 
 // The same for any functor. Throws InternalErrorException when there is no room.
-void StartLayerThread(Functor<void> run);
+void StartThread(Functor<void> run);
 
 }  // namespace Lumarin

@@ -20,8 +20,8 @@ Bytes ComputeDigest(Digest digest, const std::string& text);
 Bytes SignRsaSha256(const PrivateKey* key, const std::string& text);
 bool VerifyRsaSha256(const PublicKey* key, const std::string& text, const Bytes& signature);
 
-// Whether the certificate is one of the trusted ones or leads to one of them, and all on the way are valid
-// now.
+// Whether the certificate is one of the trusted ones or leads to one of them,
+// and all on the way are valid now.
 bool IsVouchedFor(const Certificate* certificate, const std::list<Ref<const Certificate>>& trusted);
 
 }  // namespace Crypto

@@ -72,8 +72,8 @@ private:
       const char* message;
    };
 
-   // Runs a step for one of expat's handlers. What it throws ends the parse: no exception passes through
-   // expat.
+   // Runs a step for one of expat's handlers. What it throws ends the parse:
+   // no exception passes through expat.
    template<class Step>
    static void Handle(void* self, Step step);
 

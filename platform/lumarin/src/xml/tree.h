@@ -23,7 +23,7 @@ struct SplitName {
 // Takes the document over.
 void WrapDocument(xmlDocPtr document, Ref<Node>& out);
 
-// Throws InvalidArgumentException for null and for a node that this layer did not make.
+// Throws InvalidArgumentException for null and for a node of another maker.
 xmlNodePtr GetTreeNode(const Node* node);
 
 // The element of the same document that stands for libxml2's.

@@ -102,7 +102,7 @@ private:
    ClientExchange::Traits _traits;
 };
 
-// The object as the layer's own class. Throws for null, and for an implementation of somebody else's.
+// The object as the class that is made here. Throws for null, and for an implementation of somebody else's.
 template<class T, class Interface>
 T* GetOwn(Interface* object, const char* name) {
    // The complete object is found many times as fast as a base on the way to it.

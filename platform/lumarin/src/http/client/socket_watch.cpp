@@ -39,7 +39,7 @@ public:
    SocketWatch() : _epoll(epoll_create1(EPOLL_CLOEXEC)) {
       if (!_epoll.IsOpen())
          ThrowNoRoom();
-      StartLayerThread([this] { Run(); });
+      StartThread([this] { Run(); });
       pthread_atfork(nullptr, nullptr, [] { isWatchOfParent = true; });
    }
 

@@ -2,7 +2,7 @@
 
 #include <lumarin/object.h>
 
-// Tells clients when their sockets have news, on one thread of the layer.
+// Tells clients when their sockets have news, on one thread of its own.
 //
 // The loops of io_context.h wake for every byte that comes to a socket of theirs. A client's thread mostly
 // waits for its answer itself, and a loop that wakes beside it would cost a third of the call. Here a socket

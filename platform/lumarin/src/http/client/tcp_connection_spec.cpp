@@ -47,7 +47,7 @@ TcpConnectionSpec::Addresses TcpConnectionSpec::Resolve(int flags, std::string& 
 void TcpConnectionSpec::LookUp(const LookUpDone& done) {
    const std::lock_guard<std::mutex> lock(_lock);
    if (_asking.empty())
-      StartLayerThread(MakeFunctor(this, &TcpConnectionSpec::RunLookUp));
+      StartThread(MakeFunctor(this, &TcpConnectionSpec::RunLookUp));
    _asking.push_back(done);
 }
 

@@ -43,6 +43,7 @@ struct Claim::Rows {
    // Gives the connection, which is to be told once the lock is released.
    Ref<Connection> Forfeit(Claim* claim) {
       Place(forDescriptor, claim, false);
+      Place(waiting, claim, false);
       Place(forMemory, claim, false);
       SetBytes(claim, 0);
       claim->_isForfeited = true;
@@ -53,6 +54,7 @@ struct Claim::Rows {
    // The longest stuck first.
    Row<ForDescriptor> forDescriptor;  // those that await their clients
    Row<ForMemory> forMemory;          // those that hold some
+   Row<Waiting> waiting;              // those whose answers take long
    std::atomic<long long> allBytes{0};
 };
 
@@ -61,9 +63,10 @@ Claim::Rows& Claim::GetRows() {
    return *rows;
 }
 
-void Claim::Update(bool awaitsClient, long long heldBytes, long long moved) {
+void Claim::Update(Awaits awaits, long long heldBytes, long long moved) {
+   const bool awaitsClient = awaits == Awaits::Client;
    const long long bytes = awaitsClient || heldBytes > ORDINARY ? std::min(heldBytes, _ceiling / 2) : 0;
-   const bool isEmpty = !awaitsClient && bytes == 0;
+   const bool isEmpty = awaits == Awaits::Nothing && bytes == 0;
    if (std::exchange(_isEmpty, isEmpty) && isEmpty)
       return;
    const long long now = System::GetMonotonicTime();
@@ -79,6 +82,9 @@ void Claim::Update(bool awaitsClient, long long heldBytes, long long moved) {
       _rows.Place(_rows.forDescriptor, this, awaitsClient);
       _rows.Place(_rows.forMemory, this, bytes > 0);
    }
+   const bool isWaiting = awaits == Awaits::LongAnswer;
+   if (isWaiting != list_base_hook<intrusive::tag<Waiting>>::is_linked())
+      _rows.Place(_rows.waiting, this, isWaiting);
    _rows.SetBytes(this, bytes);
 }
 
@@ -106,6 +112,10 @@ bool Claim::FreeDescriptor() {
 
 bool Claim::FreeMemory() {
    return FreeFirst(GetRows().forMemory, MEMORY);
+}
+
+bool Claim::FreeLongAnswer() {
+   return FreeFirst(GetRows().waiting, DESCRIPTORS);
 }
 
 template<class Row>

@@ -21,16 +21,19 @@ inline const char DESCRIPTORS[] = "file descriptors";
 inline const char MEMORY[] = "memory for clients";
 
 class Claim : public boost::intrusive::list_base_hook<boost::intrusive::tag<struct ForDescriptor>>,
-              public boost::intrusive::list_base_hook<boost::intrusive::tag<struct ForMemory>> {
+              public boost::intrusive::list_base_hook<boost::intrusive::tag<struct ForMemory>>,
+              public boost::intrusive::list_base_hook<boost::intrusive::tag<struct Waiting>> {
 public:
    // The memory of all claims together stays below the ceiling. None counts for more than half of it: what
    // the host's own limits allow is never too large by itself.
    Claim(Connection* connection, long long ceiling)
       : _rows(GetRows()), _connection(connection), _ceiling(ceiling) {}
 
+   enum class Awaits { Nothing, Client, LongAnswer };
+
    // Says what the connection holds from now on. `moved` is how many bytes have passed through it so far.
-   void Update(bool awaitsClient, long long heldBytes, long long moved);
-   void Clear() { Update(false, 0, 0); }
+   void Update(Awaits awaits, long long heldBytes, long long moved);
+   void Clear() { Update(Awaits::Nothing, 0, 0); }
 
    // Whether it has to give way, and its client hasn't moved since that was decided.
    bool IsForfeited() const { return _isForfeited; }
@@ -43,6 +46,9 @@ public:
    // client is to send may be on its way.
    static bool FreeDescriptor();
    static bool FreeMemory();  // when the system gives none, though the ceiling isn't reached
+
+   // The last resort when descriptors run out: the request gives way that has waited longest for its answer.
+   static bool FreeLongAnswer();
 
 private:
    struct Rows;

@@ -176,7 +176,6 @@ private:
    State _state = State::AwaitingRequest;
    bool _retired = false;
    Claim _claim;
-   long long _nextProbe = 0;
 
    long long _quickUntil = 0;      // a request until then shows a client that asks again at once
    bool _isQuick = false;          // the last request did
@@ -196,6 +195,8 @@ private:
 
    bool _awaitsOutput = false;
    long long _outputDeadline = NEVER;
+   long long _nextProbe = 0;    // of a client whose answer is due
+   bool _isAnswerLong = false;  // the client was probed already
    bool _answerComplete = false;
    bool _reuse = false;
 };
@@ -260,7 +261,10 @@ void ConnectionImpl::UpdateClaim() {
    if (_request && !_answerComplete)
       held +=
          2 * _input.size() + _request->parser.GetHeldBytes() + _request->heldBytes;  // as the buffer grows
-   _claim.Update(awaitsClient, held, _socket.GetMoved());
+   const Claim::Awaits awaits = awaitsClient    ? Claim::Awaits::Client
+                                : _isAnswerLong ? Claim::Awaits::LongAnswer
+                                                : Claim::Awaits::Nothing;
+   _claim.Update(awaits, held, _socket.GetMoved());
 }
 
 void ConnectionImpl::Start() {
@@ -281,7 +285,7 @@ void ConnectionImpl::CheckDeadline(long long now) {
          _input.shrink_to_fit();  // idle connections need no buffer
       } else if (_state == State::Answering && now >= _nextProbe) {
          // Nobody reads while an answer is due, so nobody else would hear what the system has found out.
-         _nextProbe = now + _limits.probing;
+         _isAnswerLong = std::exchange(_nextProbe, now + _limits.probing) > 0;
          if (_socket.IsBroken())
             Close();
       }
@@ -303,7 +307,7 @@ bool ConnectionImpl::GiveWay(const char* shortage) {
    if (!_claim.IsForfeited())
       return _state == State::Closed;
    _owner->WarnOfShortage(shortage);
-   if (_visit)
+   if (_visit && shortage == MEMORY)
       _visit->GiveWay();
    Close();
    return true;
@@ -644,6 +648,8 @@ void ConnectionImpl::Proceed() {
 void ConnectionImpl::EndRequest() {
    _request = nullptr;
    _isBodyLate = false;
+   _nextProbe = 0;
+   _isAnswerLong = false;
    _answerComplete = false;
    _inputDeadline = NEVER;
    if (_awaitsBody)
@@ -720,10 +726,6 @@ void ConnectionImpl::OnOutput() {
 }
 
 }  // namespace
-
-ServerRequest* AsServed(Request* request) {
-   return CastToFinalClass<RequestImpl>(request);
-}
 
 void CreateConnection(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
                       ConnectionOwner* owner, Ref<Connection>& out) {

@@ -36,8 +36,8 @@ public:
    // Closes the connection when its time is over, or its client is gone.
    virtual void CheckDeadline(long long now) = 0;
 
-   // Takes the connection from a thread that has answered before the last check, and has not come back for
-   // it.
+   // Takes the connection from a thread that has answered before the last check,
+   // and has not come back for it.
    virtual void CheckKeeper() = 0;
 
    // Closes it if its claim is forfeited. False when its client turns out to have moved. `shortage` names

@@ -2,7 +2,8 @@
 
 #include <lumarin/http_server.h>
 
-// What the layer's own services may ask of the server's requests and responses beyond the public interface.
+// What the platform's own services may ask of the server's requests and responses beyond the public
+// interface. A handler may also be given others, so it casts and looks.
 namespace Lumarin {
 namespace Http {
 
@@ -33,8 +34,8 @@ public:
    virtual void Pause() = 0;
    virtual void Resume() = 0;
 
-   // The request held what others need. Its session is closed, unless a user has logged in to it: what waits
-   // for an answer there would go on holding that.
+   // The request held memory that others need. Its session is closed, unless a user has logged in to it: what
+   // waits for an answer there would go on holding that.
    virtual void GiveWay() = 0;
 };
 
@@ -46,17 +47,6 @@ public:
    // Keeps the visit until the response is complete, or its client is gone.
    virtual void HoldWhileUnderWay(Visit* visit) = 0;
 };
-
-// Null for what is not the server's own. Every call asks, and these are many times as fast as a dynamic cast.
-ServerRequest* AsServed(Request* request);
-ServerResponse* AsServed(Response* response);
-
-// The object as a T, if that is its very class.
-template<class T, class Base>
-T* CastToFinalClass(Base* object) {
-   const bool isOne = object && typeid(*object) == typeid(T);
-   return isOne ? static_cast<T*>(dynamic_cast<void*>(object)) : nullptr;
-}
 
 }  // namespace Http
 }  // namespace Lumarin

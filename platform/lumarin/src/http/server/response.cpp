@@ -303,10 +303,6 @@ std::string ResponseImpl::ComposeHead(Framing framing) {
 
 }  // namespace
 
-ServerResponse* AsServed(Response* response) {
-   return CastToFinalClass<ResponseImpl>(response);
-}
-
 void CreateResponse(Connection* connection, const ResponseForm& form, Ref<ServerResponse>& out) {
    out = new ResponseImpl(connection, form);
 }

@@ -318,10 +318,12 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
    connection->Start();
 }
 
-// Frees a descriptor for the next client, who waits if there is none.
+// Frees a descriptor for the next client. While nobody is stuck, one whose answer takes long makes room each
+// second: watchers must not all go at once, nor keep everybody out.
 Server::Next Server::MakeRoom() {
    if (Claim::FreeDescriptor())
       return Next::Accept;
+   Claim::FreeLongAnswer();
    WarnOfShortage(DESCRIPTORS);
    return Next::Pause;
 }

@@ -36,8 +36,8 @@ private:
    pthread_mutex_t _mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
 };
 
-// A session whose client proves itself with a cookie. The cookie's value is a secret, unlike the session's
-// id.
+// A session whose client proves itself with a cookie. The cookie's value is a secret,
+// unlike the session's id.
 class CookieSession : public SessionMixin, public ObjectImpl, public boost::intrusive::list_base_hook<> {
 public:
    void CloseSession() override;
@@ -301,7 +301,7 @@ Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
 
 // Makes a new session known to the process and to its client.
 void Introduce(CookieSession* session, Request* request, const std::string& cookieName, Response* response) {
-   if (ServerRequest* served = AsServed(request)) {
+   if (auto* served = dynamic_cast<ServerRequest*>(request)) {
       Ref<System::BindingInfo> peer, own;
       served->GetEnds(peer, own);
       session->AddBindingInfo(peer, own);
@@ -311,21 +311,20 @@ void Introduce(CookieSession* session, Request* request, const std::string& cook
 }
 
 int ResolveCookie(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
-   const int found = 0, made = 1, noRoom = -1;
-   int result = found;
+   int result = SessionOutcome::Found;
    // It comes first: a session that found no memory for it would be busy for ever.
    const Ref<VisitImpl> visit(new VisitImpl);
    Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
       if (!Table().Add(session))
-         return noRoom;
-      result = made;
+         return SessionOutcome::NoRoom;
+      result = SessionOutcome::Made;
    }
    visit->Begin(session);
-   if (ServerResponse* served = AsServed(response))
+   if (auto* served = dynamic_cast<ServerResponse*>(response))
       served->HoldWhileUnderWay(visit);
-   if (result == made)
+   if (result == SessionOutcome::Made)
       Introduce(session, request, cookieName, response);
    out = session.Get();
    return result;
