@@ -63,6 +63,7 @@ template<class T>
 class Primitive : public Any {
 public:
    explicit Primitive(const T& value) : _value(value) {}
+   explicit Primitive(T&& value) : _value(std::move(value)) {}
 
    const T& GetValue() const { return _value; }
 

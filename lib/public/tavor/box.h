@@ -17,11 +17,11 @@ namespace TAVOR_PUBLIC Tavor {
 // Primitives and enumerations go into a `Primitive`; what is a value already stays itself; an unset optional
 // gives null.
 template<class T>
-Lumarin::Ref<Any> Box(const T& value) {
+Lumarin::Ref<Any> Box(T value) {
    if constexpr (std::is_convertible_v<T, Lumarin::Ref<Any>>)
       return value;
    else
-      return new Primitive<T>(value);
+      return new Primitive<T>(std::move(value));
 }
 inline Lumarin::Ref<Any> Box(const char* text) {
    return Box(std::string(text));

@@ -49,7 +49,7 @@ public:
    // Puts what the writing walk has gathered into the view.
    void Commit() {
       for (auto& write : _writes)
-         std::exchange(write, nullptr)();  // large texts go as soon as they are written
+         write();
    }
 
    // The path of what the reading walk has looked at last; empty once it has ended.
@@ -181,8 +181,8 @@ private:
 
    template<class T>
    void Emit(const std::string& key, T value) {
-      _writes.push_back([this, path = _currentPath.back() + '/' + key, value = std::move(value)] {
-         (_view.*Stored<T>::set)(path, value);
+      _writes.push_back([this, path = _currentPath.back() + '/' + key, value = std::move(value)]() mutable {
+         (_view.*Stored<T>::set)(path, std::move(value));
       });
    }
    template<class T>
@@ -195,14 +195,14 @@ private:
       return true;
    }
 
-   // Writes the value if it is set, or reads it.
+   // Writes the value if it is set, and takes it away then, or reads it.
    template<class T>
    void Exchange(Referrer* referrer, T& value, bool& set) {
       const std::string name = referrer->GetKind() == Referrer::ANONYMOUS ? ValueTag : GetComponent(referrer);
       if (!_serialize)
          set = Collect(name, value);
       else if (set)
-         Emit(name, value);
+         Emit(name, std::move(value));
    }
 
    void ExchangeType(Type** type, bool& set) {
@@ -238,7 +238,7 @@ private:
    Lumarin::Service::Config::View& _view;
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
-   std::vector<std::function<void()>> _writes;  // one for each key, until they are committed
+   std::vector<std::function<void()>> _writes;  // one for each key, which gives its value away
 };
 
 void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,

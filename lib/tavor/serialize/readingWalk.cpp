@@ -96,7 +96,7 @@ private:
                typename decltype(row)::Value value = {};
                result = nullptr;
                if (row.Read(_visitor, field, value))
-                  result = new Primitive<typename decltype(row)::Value>(value);
+                  result = new Primitive<typename decltype(row)::Value>(std::move(value));
             });
       }
    }

@@ -62,7 +62,7 @@ private:
             VisitPrimitiveKind(kind, [&](auto row) {
                typename decltype(row)::Value value = {};
                bool set = ReadPrimitive(referrer, value);
-               result = set ? new Primitive<typename decltype(row)::Value>(value) : nullptr;
+               result = set ? new Primitive<typename decltype(row)::Value>(std::move(value)) : nullptr;
             });
       }
    }

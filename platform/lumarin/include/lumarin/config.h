@@ -32,7 +32,7 @@ public:
       virtual void SetLong(const std::string& key, long long value) = 0;
       virtual void SetBool(const std::string& key, bool value) = 0;
       virtual void SetDouble(const std::string& key, double value) = 0;
-      virtual void SetString(const std::string& key, const std::string& value) = 0;
+      virtual void SetString(const std::string& key, std::string value) = 0;
 
       // Drops the key and all keys below it; "" drops everything.
       virtual void Remove(const std::string& key) = 0;

@@ -55,8 +55,8 @@ public:
    void SetLong(const std::string& key, long long value) override { Set(key, value); }
    void SetBool(const std::string& key, bool value) override { Set(key, value); }
    void SetDouble(const std::string& key, double value) override { Set(key, value); }
-   void SetString(const std::string& key, const std::string& value) override {
-      _tree->Set(JoinPath(_section, key), value);
+   void SetString(const std::string& key, std::string value) override {
+      _tree->Set(JoinPath(_section, key), std::move(value));
    }
 
    void Remove(const std::string& key) override { _tree->Remove(JoinPath(_section, key)); }
@@ -96,9 +96,9 @@ bool ConfigTree::Get(const std::string& path, std::string& value) const {
    return true;
 }
 
-void ConfigTree::Set(const std::string& path, const std::string& value) {
+void ConfigTree::Set(const std::string& path, std::string value) {
    const std::lock_guard<std::shared_mutex> lock(_lock);
-   _values[path] = value;
+   _values[path] = std::move(value);
 }
 
 void ConfigTree::Remove(const std::string& path) {

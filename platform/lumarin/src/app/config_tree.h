@@ -18,7 +18,7 @@ public:
    typedef std::map<std::string, std::string> Values;
 
    bool Get(const std::string& path, std::string& value) const;
-   void Set(const std::string& path, const std::string& value);
+   void Set(const std::string& path, std::string value);
    void Remove(const std::string& path);
    bool HasSection(const std::string& path) const;
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <string_view>
 
 #include <lumarin/exception.h>
@@ -17,14 +18,18 @@ const std::string_view BEFORE_VALUE = "\">";
 const std::string_view AFTER_VALUE = "</v>";
 const std::string_view DIGITS = "0123456789ABCDEF";
 
-bool IsPlain(char c) {
-   return c >= 0x20 && c <= 0x7E && c != '%' && c != '<' && c != '>' && c != '&' && c != '"';
-}
+// The bytes that stand for themselves.
+constexpr auto IS_PLAIN = [] {
+   std::array<bool, 256> isPlain = {};
+   for (unsigned char c = 0x20; c <= 0x7E; ++c)
+      isPlain[c] = std::string_view("%<>&\"").find(c) == std::string_view::npos;
+   return isPlain;
+}();
 
-// Moves the bytes that stand for themselves from the front of `text` to the end of `out`.
+// Moves those from the front of `text` to the end of `out`.
 void MovePlain(std::string_view& text, std::string& out) {
    const std::size_t count =
-      std::find_if(text.begin(), text.end(), [](char c) { return !IsPlain(c); }) - text.begin();
+      std::find_if(text.begin(), text.end(), [](unsigned char c) { return !IS_PLAIN[c]; }) - text.begin();
    out.append(text.data(), count);
    text.remove_prefix(count);
 }
