@@ -99,7 +99,8 @@ TEST_P(Calls, AFailedCallIsDumpedWithoutItsSecrets) {
    EXPECT_THROW(client->Login("admin", "sesame", "sesame", port), Rack::Overheated::Exception);
    EXPECT_THAT(
       log.GetLines(),
-      ElementsAre("8 : ============BEGIN FAILED METHOD CALL DUMP============",
+      ElementsAre("8 : Calling [login] on [rack.Switch:switch:1] gave the fault rack.Overheated",
+                  "8 : ============BEGIN FAILED METHOD CALL DUMP============",
                   "8 : Invoking [login] on [rack.Switch:switch:1]", "8 : Arg user:\n\"admin\"",
                   "8 : Arg adminPassword:\n(not shown)\n", "8 : Arg token:\n(not shown)\n",
                   AllOf(HasSubstr("Arg port:\n(rack.Port)"), Not(HasSubstr("sesame"))),

@@ -158,6 +158,8 @@ void DumpFailedCall(MoRef* target, ManagedMethod* method, const RefVector<Any>& 
    const Logger::LogLevel level = isCanceled ? Logger::Verbose : Logger::Warning;
    const char* const outcome = isCanceled ? "CANCELED" : "FAILED";
    Logger* logger = Lumarin::Service::GetDefaultLogger();
+   LUMARIN_LOG(logger, level, "Calling [%1] on [%2] gave the fault %3", method->GetName(), target,
+               fault->_GetType()->GetName());
    LUMARIN_LOG(logger, level, "============BEGIN %1 METHOD CALL DUMP============", outcome);
    LUMARIN_LOG(logger, level, "Invoking [%1] on [%2]", method->GetName(), target);
    RefVector<DataField> parameters;
