@@ -216,10 +216,12 @@ TEST(Processes, AServerThatStandsStillHoldsUpNobody) {
    const std::string socket = MakeTreeName();
    Ref<SysCommand> server = StartServer(socket);
    const SwitchClient client(ConnectAsGuest(socket));
+   Ref<Lumarin::Dorn::DornSvc> closing = ConnectAsGuest(socket);
+   SwitchClient(closing)->Echo("x");
    Later stopping;
    client->Run(stopping.GetCompletion(), stopping.item);
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
-   for (int i = 0; i < 1000; i++) {
+   for (int i = 0; i < 5000; i++) {
       Later call = StartHold(client);
       EXPECT_TRUE(call.item->Cancel());
       EXPECT_EQ(call.Get(), CANCELED);
@@ -229,6 +231,17 @@ TEST(Processes, AServerThatStandsStillHoldsUpNobody) {
    Dorn_BeginTransaction(context);
    const std::string status = AddEntry(context, COMMANDS) + "status";
    EXPECT_EQ(Dorn_CommitAndWait(context, status.c_str(), 50), 0);
+
+   const DornContext large(closing->GetDb());
+   std::future<int> unsent = std::async(std::launch::async, [&large] {
+      Dorn_BeginTransaction(large);
+      const std::string entry = AddEntry(large, COMMANDS);
+      large[entry + "image"] = std::string(10 << 20, 'f');
+      return Dorn_CommitAndWait(large, (entry + "status").c_str(), 600000);
+   });
+   std::this_thread::sleep_for(std::chrono::milliseconds(200));
+   closing = nullptr;
+   EXPECT_EQ(unsent.wait_for(std::chrono::seconds(20)), std::future_status::ready);
    server = nullptr;
    EXPECT_EQ(stopping.Get(), UNREACHABLE);
    unlink(socket.c_str());

@@ -40,6 +40,7 @@ void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
       turn.lock();
    StoredText stored(text, isArgument ? MOST_ARGUMENT_KEYS : std::string::npos);
    stored.config->Load();
+   std::string().swap(text);
    DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_UNREAD_PARTS));
 }
 

@@ -14,7 +14,7 @@ namespace {
 const std::size_t CHUNK_SIZE = 32 << 10;
 const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
 const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
-const int STAY_MS = 5;
+const int STAY_MS = 50;
 
 void Release(std::string& buffer) {
    std::string().swap(buffer);
@@ -109,16 +109,20 @@ std::size_t Channel::ReceiveSomeNoLock() {
    return std::max(count, 0);
 }
 
-// The buffer grows with the bytes that come, not with the length that a peer announces.
+// The buffer grows with the bytes that come, not with the length that a peer announces. Once half are there,
+// it gets room for the rest, so that a long message is moved less.
 bool Channel::TakeInNoLock(std::string_view bytes) {
    std::string_view rest = _input.empty() ? bytes : _input.append(bytes);
    const std::size_t available = rest.size();
+   std::size_t wanted = 0;
    while (rest.size() >= LENGTH_SIZE) {
       const std::uint64_t size = PeekMessageSize(rest);
       if (size > MOST_MESSAGE_SIZE)
          return false;
-      if (size > rest.size())
+      if (size > rest.size()) {
+         wanted = size / 2 <= rest.size() ? size : 0;
          break;
+      }
       Message message{};
       if (!ReadMessage(rest.substr(0, size), message) || !OnMessage(message))
          return false;
@@ -126,6 +130,7 @@ bool Channel::TakeInNoLock(std::string_view bytes) {
    }
    if (_input.empty() || rest.size() < available)
       std::string(rest).swap(_input);
+   _input.reserve(wanted);
    return Recharge(_input, _inputCharge);
 }
 
@@ -166,12 +171,19 @@ void Channel::Flush() {
       messages.swap(_queue);
    }
    try {
+      if (!messages.empty() && _sent > _output.size() / 2)
+         _output.substr(std::exchange(_sent, 0)).swap(_output);
       for (const Message& message : messages)
          AppendMessage(message, _output);
       SendNoLock();
    } catch (const std::bad_alloc&) {
       HangUp();
    }
+}
+
+void Channel::ReleaseOutputNoLock() {
+   Release(_output);
+   _sent = 0;
 }
 
 void Channel::SendNoLock() {
@@ -194,12 +206,11 @@ void Channel::SendNoLock() {
          hasFailed = errno != EINTR;
       }
    }
-   if (_sent > _output.size() / 2)
-      _output.substr(std::exchange(_sent, 0)).swap(_output);
+   if (_sent == _output.size())
+      ReleaseOutputNoLock();
    if (hasFailed || !Recharge(_output, _outputCharge)) {
       HangUp();
-      Release(_output);
-      _sent = 0;
+      ReleaseOutputNoLock();
       Recharge(_output, _outputCharge);
    }
 }

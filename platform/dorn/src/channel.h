@@ -70,6 +70,7 @@ private:
    bool TakeInNoLock(std::string_view bytes);
    void EndNoLock();
    void SendNoLock();
+   void ReleaseOutputNoLock();
    bool Recharge(const std::string& buffer, std::size_t& charged);
 
    std::atomic<Place> _place;

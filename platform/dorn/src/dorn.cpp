@@ -142,6 +142,15 @@ int Dorn_GetInt(DornCtx* ctx, const char* path, int* out) {
    });
 }
 
+int Dorn_Get(DornCtx* ctx, const char* path, std::string& out) {
+   return WithPath(ctx, path, [&](const std::string& plain) {
+      Text text;
+      const int result = ctx->Read(plain, text);
+      out = text ? std::string_view(*text) : "";
+      return result;
+   });
+}
+
 int Dorn_AllocGet(DornCtx* ctx, int, const char* path, char** out) {
    if (!out)
       return DORN_BAD_ARGUMENT;

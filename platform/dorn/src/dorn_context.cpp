@@ -1,8 +1,5 @@
 #include <dorn/dorn_context.h>
 
-#include <cstdlib>
-#include <memory>
-
 HdRootError::~HdRootError() = default;
 
 std::string HdRootError::GetFullDescription() const {
@@ -44,11 +41,10 @@ const char* DornSetError::GetClass() const {
 }
 
 DornContext::ConstValue::operator std::string() const {
-   char* text = nullptr;
-   if (const int result = Dorn_AllocGet(_ctx, 0, _path.c_str(), &text); result < 0)
+   std::string text;
+   if (const int result = Dorn_Get(_ctx, _path.c_str(), text); result < 0)
       throw DornGetError(_path, result);
-   const std::unique_ptr<char, decltype(&std::free)> owned(text, &std::free);
-   return text ? text : "";
+   return text;
 }
 
 DornContext::ConstValue::operator int() const {

@@ -45,7 +45,7 @@ public:
    }
 
 private:
-   const std::lock_guard<std::mutex> _lock;
+   const std::lock_guard<BriefMutex> _lock;
    const Member* _author = nullptr;
    std::vector<Channel*> _told;  // their flushes hold them
 };
@@ -66,7 +66,7 @@ HomeTree& HomeTree::Get(const std::string& name) {
 
 Quota& HomeTree::GetQuota(uid_t user) {
    const long long limit = Service::GetPositiveSetting("dorn/maxUserMB", 256) * (1LL << 20);
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    Quota& quota = _quotas[user];
    quota.limit = limit;
    return quota;
@@ -83,7 +83,7 @@ std::shared_ptr<Member> HomeTree::Join(const Identity& identity, Quota& quota,
                                        std::shared_ptr<Channel> channel) {
    const auto guest = std::make_shared<Member>(identity, &quota);
    guest->channel = std::move(channel);
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    _guests.insert(guest.get());
    return guest;
 }
@@ -99,7 +99,7 @@ void HomeTree::Leave(const std::shared_ptr<Member>& member) {
 }
 
 std::optional<Identity> HomeTree::Identify(Number connection) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    const auto found = _connections.find(connection);
    if (found == _connections.end())
       return std::nullopt;
@@ -146,7 +146,7 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
                            ? ReserveNumbers(request.text, LEASE_SIZE, reply.number)
                            : DORN_NOT_ALLOWED;
          if (reply.result == 0)
-            guest->leases.Add(reply.number);
+            guest->leases.Add(reply.number, reply.number + LEASE_SIZE);
          break;
       case Message::COMMIT:
          reply.result = CommitChanges(guest, request.changes, round);
@@ -165,7 +165,7 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
 }
 
 std::shared_ptr<Member> HomeTree::FindGuest(Number key, const Quota& quota) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    for (const Member* guest : _guests)
       if (guest->key == key && guest->quota == &quota && guest->isConnected)
          return _connections.at(guest->connection).member;

@@ -8,15 +8,14 @@ namespace Dorn {
 namespace {
 
 const std::size_t CHUNK_SIZE = 64 << 10;
-const long long JOIN_TIMEOUT = 1000000;
 const long long LOOK_INTERVAL = 1000000;
 
 }  // namespace
 
-bool Line::Join(Number key) {
+bool Line::Join(Number key, const Deadline& deadline) {
+   AppendMessage({Message::JOIN, 0, key}, _output);
    Message reply{};
-   const Deadline deadline = Deadline::After(JOIN_TIMEOUT);
-   return Send({Message::JOIN, 0, key}, deadline) && Receive(reply, deadline) == 0;
+   return Ask(reply, deadline) == 0;
 }
 
 // The waiter knows of all that ends a call in another way, such as the loss of the connection. That may take
@@ -24,12 +23,11 @@ bool Line::Join(Number key) {
 std::optional<int> Line::Call(const Message& call, Waiter& waiter, const Deadline& deadline,
                               Changes& answer) {
    const std::string& entry = call.changes[0].path;
-   if (!Send(call, deadline))
-      return DORN_TREE_GONE;
+   AppendMessage(call, _output);
    Changes changes;
    while (deadline.GetRest() > 0) {
       Message update{};
-      const int result = Receive(update, std::min(deadline, Deadline::After(LOOK_INTERVAL)));
+      const int result = Ask(update, std::min(deadline, Deadline::After(LOOK_INTERVAL)));
       if (result < 0 || update.result < 0)
          return std::min(result, update.result);
       if (result == 1)
@@ -44,18 +42,25 @@ std::optional<int> Line::Call(const Message& call, Waiter& waiter, const Deadlin
    return std::nullopt;
 }
 
-bool Line::Send(const Message& message, const Deadline& deadline) {
-   std::string output;
-   AppendMessage(message, output);
-   for (std::size_t sent = 0; sent < output.size();) {
+int Line::Ask(Message& answer, const Deadline& deadline) {
+   const int result = Send(deadline);
+   return result == 0 ? Receive(answer, deadline) : result;
+}
+
+int Line::Send(const Deadline& deadline) {
+   while (_sent < _output.size()) {
       const ssize_t count =
-         send(_socket.Get(), &output[sent], output.size() - sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+         send(_socket.Get(), &_output[_sent], _output.size() - _sent, MSG_NOSIGNAL | MSG_DONTWAIT);
       if (count >= 0)
-         sent += count;
-      else if (errno != EAGAIN || !Await(POLLOUT, deadline))
-         return false;
+         _sent += count;
+      else if (errno != EAGAIN)
+         return DORN_TREE_GONE;
+      else if (!Await(POLLOUT, deadline))
+         return 1;
    }
-   return true;
+   std::string().swap(_output);
+   _sent = 0;
+   return 0;
 }
 
 int Line::Receive(Message& out, const Deadline& deadline) {
@@ -67,6 +72,8 @@ int Line::Receive(Message& out, const Deadline& deadline) {
       if (count == 0 || (count < 0 && errno != EAGAIN))
          return DORN_TREE_GONE;
       _input.append(chunk, std::max<ssize_t>(count, 0));
+      if (_input.size() >= LENGTH_SIZE)
+         _input.reserve(std::min<std::uint64_t>(PeekMessageSize(_input), MOST_MESSAGE_SIZE));
    }
    const std::string input = std::exchange(_input, {});
    const std::size_t size = PeekMessageSize(input);

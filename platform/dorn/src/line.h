@@ -22,20 +22,24 @@ public:
    Line(const Line&) = delete;
    ~Line() { --_count; }
 
-   // Makes it one of the connection that has the key. False when the tree's process doesn't want it.
-   bool Join(Number key);
+   // Makes it one of the connection that has the key. False when the tree's process doesn't want it, or says
+   // nothing in time.
+   bool Join(Number key, const Deadline& deadline);
 
    // See DornDb::Call. Afterwards only a line that has brought an answer can be used again.
    std::optional<int> Call(const Message& call, Waiter& waiter, const Deadline& deadline, Changes& answer);
 
 private:
-   bool Send(const Message& message, const Deadline& deadline);
-   int Receive(Message& out, const Deadline& deadline);  // 0, 1 when the time is over, or DORN_TREE_GONE
+   // Each gives 0, 1 when the time is over and it may go on later, or DORN_TREE_GONE.
+   int Ask(Message& answer, const Deadline& deadline);  // sends what is left of the output first
+   int Send(const Deadline& deadline);
+   int Receive(Message& out, const Deadline& deadline);
    bool Await(short event, const Deadline& deadline);
 
    const FileDescriptor _socket;
    std::atomic<int>& _count;
-   std::string _input;
+   std::string _output, _input;
+   std::size_t _sent = 0;  // of _output
 };
 
 }  // namespace Dorn

@@ -6,8 +6,9 @@ namespace Lumarin {
 namespace Dorn {
 namespace {
 
-// Enough for the largest transaction. Abandoned ones leave numbers unused for ever, so the oldest must go.
-const std::size_t MOST_LEASES = 2 * MOST_CHANGES / LEASE_SIZE;
+// Enough for two of the largest transactions that take turns. Abandoned ones leave numbers unused for ever,
+// so the oldest must go.
+const std::size_t MOST_RANGES = MOST_CHANGES;
 
 Number MakeKey() {
    std::random_device random;
@@ -19,22 +20,23 @@ Number MakeKey() {
 Member::Member(const Identity& identity, Quota* quota)
    : identity(identity), quota(quota), key(quota ? MakeKey() : 0), leases(quota) {}
 
-void Leases::Add(Number first) {
-   _unused[first].set();
+void Leases::Add(Number first, Number end) {
+   if (first == end)
+      return;
+   _unused[first] = end;
    _quota->entryBytes += WEIGHT;
-   if (_unused.size() > MOST_LEASES)
+   if (_unused.size() > MOST_RANGES)
       Drop(_unused.begin());
 }
 
 bool Leases::Take(Number number) {
-   auto lease = _unused.upper_bound(number);
-   if (lease == _unused.begin() || number - (--lease)->first >= LEASE_SIZE)
+   auto range = _unused.upper_bound(number);
+   if (range == _unused.begin() || number >= (--range)->second)
       return false;
-   const std::size_t place = number - lease->first;
-   if (!lease->second.test(place))
-      return false;
-   if (lease->second.reset(place).none())
-      Drop(lease);
+   const auto [first, end] = *range;
+   Drop(range);
+   Add(first, number);
+   Add(number + 1, end);
    return true;
 }
 
@@ -43,8 +45,8 @@ void Leases::Clear() {
       Drop(_unused.begin());
 }
 
-void Leases::Drop(Map::iterator lease) {
-   _unused.erase(lease);
+void Leases::Drop(Ranges::iterator range) {
+   _unused.erase(range);
    _quota->entryBytes -= WEIGHT;
 }
 

@@ -4,7 +4,6 @@
 // member has one connection at a time. The tree's lock guards what is not constant or atomic.
 
 #include <atomic>
-#include <bitset>
 #include <map>
 #include <memory>
 
@@ -33,19 +32,19 @@ struct Quota {
 // round trip, and can use each once.
 class Leases {
 public:
-   static constexpr long long WEIGHT = 200;  // bytes of one, which the quota pays
+   static constexpr long long WEIGHT = 200;  // bytes of a range, which the quota pays
 
    explicit Leases(Quota* quota) : _quota(quota) {}
-   void Add(Number first);
+   void Add(Number first, Number end);
    bool Take(Number number);
    void Clear();
 
 private:
-   typedef std::map<Number, std::bitset<LEASE_SIZE>> Map;
-   void Drop(Map::iterator lease);
+   typedef std::map<Number, Number> Ranges;  // the first number of each, and the one after its last
+   void Drop(Ranges::iterator range);
 
    Quota* const _quota;
-   Map _unused;  // by the first number
+   Ranges _unused;
 };
 
 struct Member {

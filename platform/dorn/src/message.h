@@ -22,7 +22,7 @@ const Number PROTOCOL_VERSION = 2;
 const std::size_t LENGTH_SIZE = 4;
 const std::size_t MOST_MESSAGE_SIZE = 64 << 20;
 const std::size_t MOST_CHANGES = 1 << 18;  // short ones take more memory than bytes on the socket
-const unsigned LEASE_SIZE = 1024;
+const unsigned LEASE_SIZE = 1 << 16;
 
 struct Message {
    enum Type : std::uint8_t {

@@ -15,8 +15,11 @@ namespace Lumarin {
 namespace Dorn {
 namespace {
 
-const long long HELLO_TIMEOUT = 10 * 1000000;
+const long long CONNECT_TIMEOUT = 5 * 1000000;
+const long long REPLY_TIMEOUT = 10 * 1000000;
 const int MOST_LINES = 64;
+const long long JOIN_TIMEOUT = 1000000;
+const long long LINE_PAUSE = 1000000;  // after one was refused
 
 // One connection, from its start to its loss. A reply takes effect where it is received, and so in its order
 // among the updates.
@@ -29,7 +32,7 @@ public:
 
    // Gives the reply's result, DORN_TREE_GONE when none comes.
    int Ask(Message request, long long timeout = -1) {
-      std::unique_lock<std::mutex> lock(_lock);
+      std::unique_lock<BriefMutex> lock(_lock);
       if (_isLost)
          return DORN_TREE_GONE;
       const std::shared_ptr<Question> question = AskNoLock(std::move(request));
@@ -41,7 +44,7 @@ public:
    // Lets changes take effect here before they are sent. Under the lock, or what is made after the end would
    // stay for ever. False when they must not be sent.
    bool Anticipate(const Changes& changes) {
-      const std::lock_guard<std::mutex> lock(_lock);
+      const std::lock_guard<BriefMutex> lock(_lock);
       if (_isLost || HasStaleEntryNoLock(changes))
          return false;
       _replica->Repeat(changes, true);
@@ -56,9 +59,9 @@ public:
       return 0;
    }
 
-   // A line for one call. Null when there are enough, and callers share this socket.
-   std::unique_ptr<Line> TakeLine(const std::string& socketPath) {
-      std::unique_lock<std::mutex> lock(_lock);
+   // A line for one call. Null when there are enough, or no more to be had, and callers share this socket.
+   std::unique_ptr<Line> TakeLine(const std::string& socketPath, const Deadline& deadline) {
+      std::unique_lock<BriefMutex> lock(_lock);
       if (!_idleLines.empty()) {
          std::unique_ptr<Line> line = std::move(_idleLines.back());
          _idleLines.pop_back();
@@ -66,31 +69,40 @@ public:
       }
       const Number key = _key;
       lock.unlock();
-      return _lineCount < _mostLines ? OpenLine(socketPath, key) : nullptr;
+      if (_lineCount >= MOST_LINES || System::GetMonotonicTime() < _nextLineTime)
+         return nullptr;
+      return OpenLine(socketPath, key, std::min(deadline, Deadline::After(JOIN_TIMEOUT)));
    }
    void GiveBack(std::unique_ptr<Line> line) {
-      const std::lock_guard<std::mutex> lock(_lock);
+      const std::lock_guard<BriefMutex> lock(_lock);
       _idleLines.push_back(std::move(line));
    }
 
    int Reserve(const std::string& array, Number& number) {
       if (TakeNumber(array, number))
          return 0;
+      const long long arrival = System::GetMonotonicTime();
       const std::lock_guard<std::mutex> lock(_leaseLock);
-      while (!TakeNumber(array, number))
-         if (const int result = Ask({Message::LEASE, 0, 0, array}); result < 0)
+      while (!TakeNumber(array, number)) {
+         if (arrival < _lastSilence)
+            return DORN_TREE_GONE;
+         const int result = Ask({Message::LEASE, 0, 0, array}, REPLY_TIMEOUT);
+         if (result == DORN_TREE_GONE)
+            _lastSilence = System::GetMonotonicTime();
+         if (result < 0)
             return result;
+      }
       return 0;
    }
 
    // Whether an entry is made with a number that an earlier connection got.
    bool HasStaleEntry(const Changes& changes) {
-      const std::lock_guard<std::mutex> lock(_lock);
+      const std::lock_guard<BriefMutex> lock(_lock);
       return HasStaleEntryNoLock(changes);
    }
 
    std::string GetUserName() {
-      const std::lock_guard<std::mutex> lock(_lock);
+      const std::lock_guard<BriefMutex> lock(_lock);
       return _userName;
    }
 
@@ -101,18 +113,18 @@ private:
       Message request;
    };
 
-   // Once one was refused, there won't be more: neither process may have files to spare.
-   std::unique_ptr<Line> OpenLine(const std::string& socketPath, Number key) {
+   // Either process may have no file to spare, or the other no thread.
+   std::unique_ptr<Line> OpenLine(const std::string& socketPath, Number key, const Deadline& deadline) {
       try {
          FileDescriptor socket = OpenUnixSocket();
-         if (ConnectUnixSocket(socket.Get(), socketPath) == 0) {
+         if (ConnectUnixSocket(socket.Get(), socketPath, deadline) == 0) {
             auto line = std::make_unique<Line>(std::move(socket), _lineCount);
-            if (line->Join(key))
+            if (line->Join(key, deadline))
                return line;
          }
       } catch (const Exception&) {
       }
-      _mostLines = _lineCount.load();
+      _nextLineTime = System::GetMonotonicTime() + LINE_PAUSE;
       return nullptr;
    }
 
@@ -134,7 +146,7 @@ private:
    // With the first number of the last lease goes the request for the next one, so that nobody has to wait
    // for that.
    bool TakeNumber(const std::string& array, Number& number) {
-      std::unique_lock<std::mutex> lock(_lock);
+      std::unique_lock<BriefMutex> lock(_lock);
       if (_leases.empty() || _served.count(array) == 0)
          return false;
       const bool isFirstOfLast = _taken == 0 && _leases.size() == 1;
@@ -156,7 +168,7 @@ private:
          _replica->Repeat(message.changes, true, message.result);
          return true;
       }
-      std::unique_lock<std::mutex> lock(_lock);
+      std::unique_lock<BriefMutex> lock(_lock);
       if (message.type == Message::UNSERVED) {
          _served.clear();
          return true;
@@ -183,11 +195,11 @@ private:
          _replica->Repeat(reply.changes, false);
          _followsKeepAlives = true;
       } else if (request.type == Message::HELLO) {
-         const std::lock_guard<std::mutex> lock(_lock);
+         const std::lock_guard<BriefMutex> lock(_lock);
          _userName = reply.text;
          _key = reply.number;
       } else if (request.type == Message::LEASE) {
-         const std::lock_guard<std::mutex> lock(_lock);
+         const std::lock_guard<BriefMutex> lock(_lock);
          _served.insert(request.text);
          _firstNumber = std::min(_firstNumber, reply.number);
          _leases.push_back(reply.number);
@@ -195,7 +207,7 @@ private:
    }
 
    void OnEnd() override {
-      std::unique_lock<std::mutex> lock(_lock);
+      std::unique_lock<BriefMutex> lock(_lock);
       _isLost = true;
       lock.unlock();
       _replica->Lose();
@@ -208,10 +220,11 @@ private:
    const std::shared_ptr<Replica> _replica;
    std::atomic<bool> _followsKeepAlives{false};
    std::atomic<int> _lineCount{0};
-   std::atomic<int> _mostLines{MOST_LINES};
-   std::mutex _leaseLock;  // one thread asks for numbers, for all
+   std::atomic<long long> _nextLineTime{0};
+   std::mutex _leaseLock;       // one thread asks for numbers, for all
+   long long _lastSilence = 0;  // guarded by _leaseLock
 
-   std::mutex _lock;                                  // guards all that follows
+   BriefMutex _lock;                                  // guards all that follows
    std::deque<std::shared_ptr<Question>> _questions;  // in the order in which they are sent
    bool _isLost = false;
    std::string _userName;
@@ -262,7 +275,7 @@ public:
    std::optional<int> Call(Changes changes, Waiter& waiter, const Deadline& deadline,
                            Changes& answer) override {
       const std::shared_ptr<Link> link = FindLinkToPost(changes);
-      std::unique_ptr<Line> line = link ? link->TakeLine(_socketPath) : nullptr;
+      std::unique_ptr<Line> line = link ? link->TakeLine(_socketPath, deadline) : nullptr;
       if (!line)
          return DornDb::Call(std::move(changes), waiter, deadline, answer);
       if (!link->Anticipate({changes[0]}))
@@ -301,11 +314,11 @@ private:
    // Throws Exception when nobody answers.
    std::shared_ptr<Link> Connect() {
       FileDescriptor socket = OpenUnixSocket();
-      if (const int error = ConnectUnixSocket(socket.Get(), _socketPath))
+      if (const int error = ConnectUnixSocket(socket.Get(), _socketPath, Deadline::After(CONNECT_TIMEOUT)))
          throw Exception("Cannot connect to " + _socketPath + ": " + DescribeSystemError(error));
       const auto link = std::make_shared<Link>(std::move(socket), _replica);
       link->Start();
-      if (link->Ask({Message::HELLO, 0, PROTOCOL_VERSION}, HELLO_TIMEOUT) < 0) {
+      if (link->Ask({Message::HELLO, 0, PROTOCOL_VERSION}, REPLY_TIMEOUT) < 0) {
          link->Close();
          throw Exception("No Dorn tree answers at " + _socketPath);
       }

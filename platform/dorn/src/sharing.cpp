@@ -79,9 +79,13 @@ public:
    }
    SocketFile(const SocketFile&) = delete;
 
+   bool IsForked() const { return getpid() != _process; }
+
    // Another may have taken the path meanwhile.
    ~SocketFile() {
       struct stat file;
+      if (IsForked())
+         return;
       if (lstat(_path.c_str(), &file) == 0 && file.st_dev == _file.st_dev && file.st_ino == _file.st_ino)
          unlink(_path.c_str());
    }
@@ -91,9 +95,10 @@ private:
       struct stat file;
       if (lstat(_path.c_str(), &file) != 0)
          return;
-      const bool isLeftover = S_ISSOCK(file.st_mode)
-                                 ? ConnectUnixSocket(OpenUnixSocket().Get(), _path) == ECONNREFUSED
-                                 : S_ISREG(file.st_mode) && file.st_size == 0;
+      const bool isLeftover =
+         S_ISSOCK(file.st_mode)
+            ? ConnectUnixSocket(OpenUnixSocket().Get(), _path, Deadline::After(LONGEST_LOCK)) == ECONNREFUSED
+            : S_ISREG(file.st_mode) && file.st_size == 0;
       if (!isLeftover)
          throw AlreadyExistsException(_path);
       unlink(_path.c_str());
@@ -104,6 +109,7 @@ private:
    }
 
    const std::string _path;
+   const pid_t _process = getpid();
    struct stat _file;
 };
 
@@ -244,8 +250,11 @@ public:
         _door(std::make_shared<Door>(tree, path, std::move(socket))) {
       _door->AwaitGuest();
    }
-   // The file goes while the socket still holds it: later its number could be that of a successor's.
+   // The file goes while the socket still holds it: later its number could be that of a successor's. In a
+   // forked child both are the parent's.
    ~Sharing() override {
+      if (_file->IsForked())
+         return;
       _file.reset();
       _door->Close();
    }

@@ -4,29 +4,29 @@ namespace Lumarin {
 namespace Dorn {
 
 Node Tree::Read(std::string_view path) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    const Node* node = _store.Find(_store.Locate(path));
    return node ? *node : Node();
 }
 
 Text Tree::ReadDefault(std::string_view path) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    return _store.FindDefault(path);
 }
 
 Number Tree::GetPublisher(std::string_view path) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    const Entry* entry = _store.Locate(path).entry;
    return entry ? entry->publisher : 0;
 }
 
 std::string Tree::FindNextChild(std::string_view parent, std::string_view name) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    return _store.FindNextChild(parent, name);
 }
 
 void Tree::AddWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    const Store::Place place = _store.Locate(path);
    const Node* node = _store.Find(place);
    if (place.IsRemoved() || (node ? *node->text != waiter->known : !waiter->known.empty()))
@@ -36,22 +36,22 @@ void Tree::AddWaiter(const std::string& path, const std::shared_ptr<Waiter>& wai
 }
 
 void Tree::AddEarlyWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    _listeners.AddWaiter(path, waiter);
 }
 
 bool Tree::RemoveWaiter(const std::string& path, const std::shared_ptr<Waiter>& waiter) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    return _listeners.RemoveWaiter(path, waiter);
 }
 
 void Tree::AddWatch(const std::shared_ptr<Watch>& watch) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    _listeners.AddWatch(watch);
 }
 
 void Tree::RemoveWatch(const std::shared_ptr<Watch>& watch) {
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    _listeners.RemoveWatch(watch);
 }
 
@@ -73,7 +73,7 @@ std::unique_ptr<Entry> Tree::Remove(const Store::Place& place, const std::string
 
 void Replica::Repeat(const Changes& changes, bool isNews, int result) {
    Aftermath aftermath;
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    for (const Change& change : changes) {
       const Store::Place place = _store.Locate(change.path);
       if (change.kind == Change::CREATE)
@@ -97,7 +97,7 @@ void Replica::Repeat(const Changes& changes, bool isNews, int result) {
 
 void Replica::Lose() {
    Aftermath aftermath;
-   const std::lock_guard<std::mutex> lock(_lock);
+   const std::lock_guard<BriefMutex> lock(_lock);
    _connection = 0;
    _store.Clear();
    _listeners.NoteRemoved("/", "", {}, DORN_TREE_GONE, aftermath);

@@ -7,6 +7,7 @@
 // too reads, waits and notices need no other process.
 
 #include "listeners.h"
+#include "threads/brief_mutex.h"
 
 namespace Lumarin {
 namespace Dorn {
@@ -35,7 +36,7 @@ protected:
    std::unique_ptr<Entry> Remove(const Store::Place& place, const std::string& path, int result,
                                  Aftermath& aftermath);
 
-   std::mutex _lock;
+   BriefMutex _lock;
    Store _store;          // guarded by _lock
    Listeners _listeners;  // guarded by _lock
 };

@@ -13,8 +13,6 @@ namespace Lumarin {
 namespace Dorn {
 namespace {
 
-const timeval CONNECT_TIMEOUT = {5, 0};
-
 // Calls `bind` or `connect`.
 template<class Call>
 int CallWithAddress(Call call, int socket, const std::string& path) {
@@ -43,8 +41,11 @@ int BindUnixSocket(int socket, const std::string& path) {
    return CallWithAddress(bind, socket, path);
 }
 
-int ConnectUnixSocket(int socket, const std::string& path) {
-   setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &CONNECT_TIMEOUT, sizeof CONNECT_TIMEOUT);
+int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadline) {
+   // 0 would be no limit.
+   const long long rest = std::min(std::max(deadline.GetRest(), 1LL), Deadline::LONGEST_SLEEP);
+   const timeval timeout = {static_cast<time_t>(rest / 1000000), static_cast<suseconds_t>(rest % 1000000)};
+   setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);
    return CallWithAddress(connect, socket, path);
 }
 

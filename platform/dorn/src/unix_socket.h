@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 
+#include "base/deadline.h"
 #include "base/file_descriptor.h"
 
 namespace Lumarin {
@@ -14,9 +15,9 @@ namespace Dorn {
 
 // A socket that no child program inherits. Throws Exception when the system refuses.
 FileDescriptor OpenUnixSocket();
-// These give 0 or the system's error. Connecting waits some seconds for room in the listener's queue.
+// These give 0 or the system's error. Connecting waits for room in the listener's queue.
 int BindUnixSocket(int socket, const std::string& path);
-int ConnectUnixSocket(int socket, const std::string& path);
+int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadline);
 
 // Tells when a socket is ready, on an event loop. It owns the socket, which may be read and written at any
 // time without waiting. The loop watches it from the first wish to be told.

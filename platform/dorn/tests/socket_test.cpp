@@ -1,6 +1,7 @@
 // The socket: its file, the end of either side, and what a stranger's process may try.
 
 #include <pwd.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -29,6 +30,15 @@ typedef RawGuest Raw;
 class Socket : public testing::Test, public ServedTree {
 protected:
    static std::string GetEntry(std::uint64_t number) { return COMMANDS + "#" + std::to_string(number) + "/"; }
+
+   // Makes a blocking call, and gives its status.
+   static std::string Call(const DornContext& client, const char* op, unsigned int timeoutMs = 20000) {
+      DornTransaction transaction(client);
+      const std::string entry = AddEntry(client, COMMANDS);
+      client[entry + "op"] = op;
+      transaction.CommitAndWait(entry + "status", timeoutMs);
+      return Read(client, entry + "status");
+   }
 };
 
 TEST_F(Socket, ItsFileIsTheOwnersAndGoesWithIt) {
@@ -124,12 +134,14 @@ TEST_F(Socket, AForkedChildMakesNoCallsAndLeavesItsParentsAlone) {
       alarm(20);
       const int result = Dorn_Set(client, (entry + "op").c_str(), "invoke");
       guest = nullptr;  // as destructors do when the child exits
+      sharing = nullptr;
       _exit(result == DORN_TREE_GONE ? 0 : 1);
    }
    int status = 0;
    waitpid(child, &status, 0);
    EXPECT_EQ(status, 0);
    EXPECT_NE(GetPublisher(guest, entry), "");
+   ConnectAsGuest(tree);
 }
 
 // All threads of the pool may wait for a reply, or for who waits for one.
@@ -195,7 +207,7 @@ TEST_F(Socket, AGuestChangesNothingOfOthers) {
       {Raw::REMOVE, entry},
       {Raw::CREATE, entry},
       {Raw::CREATE, GetEntry(victims + 1)},  // the victim's next
-      {Raw::CREATE, GetEntry(number + 1024)},
+      {Raw::CREATE, GetEntry(number + (1 << 16))},
       {Raw::CREATE, used},
       {Raw::CREATE, COMMANDS + "#key/"},
       {Raw::CREATE, "/db/connection/#" + std::to_string(number + 2) + "/"},
@@ -263,18 +275,32 @@ TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
                                         });
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
-   const auto call = [&](const char* op, unsigned int timeoutMs) {
-      DornTransaction transaction(client);
-      const std::string entry = AddEntry(client, COMMANDS);
-      client[entry + "op"] = op;
-      transaction.CommitAndWait(entry + "status", timeoutMs);
-      return Read(client, entry + "status");
-   };
-   EXPECT_EQ(call("run", 20000), "done");
-   EXPECT_EQ(call("hold", 50), "<unset>");
-   EXPECT_EQ(call("run", 20000), "done");
+   EXPECT_EQ(Call(client, "run"), "done");
+   EXPECT_EQ(Call(client, "hold", 50), "<unset>");
+   EXPECT_EQ(Call(client, "run"), "done");
    gate.set_value();
    EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, COMMANDS).empty(); }));
+}
+
+// An entry whose answer came by the shared socket stays until it is read.
+TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
+   commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
+      DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
+   });
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   const rlimit none = {3, files.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &none);
+   EXPECT_EQ(Call(client, "run"), "done");
+   setrlimit(RLIMIT_NOFILE, &files);
+   std::size_t shared = 1;
+   EXPECT_EQ(ListChildren(host, COMMANDS).size(), shared);
+   EXPECT_TRUE(ComesTrue([&] {
+      EXPECT_EQ(Call(client, "run"), "done");
+      return ListChildren(host, COMMANDS).size() < ++shared;
+   }));
 }
 
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {

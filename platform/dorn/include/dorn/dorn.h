@@ -65,6 +65,7 @@ int Dorn_Set(DornCtx* ctx, const char* path, const char* text);
 int Dorn_Set(DornCtx* ctx, const char* path, std::string text);  // spares a copy when it is moved there
 int Dorn_SetInt(DornCtx* ctx, const char* path, int value);
 int Dorn_GetInt(DornCtx* ctx, const char* path, int* out);           // unset gives the declared default
+int Dorn_Get(DornCtx* ctx, const char* path, std::string& out);      // "" when unset; spares a copy
 int Dorn_AllocGet(DornCtx* ctx, int, const char* path, char** out);  // null when unset; for `free`
 int Dorn_IsSet(DornCtx* ctx, const char* path);                      // 0 when set, 1 when not
 

@@ -1,5 +1,3 @@
-#include <pthread.h>
-
 #include <algorithm>
 #include <atomic>
 #include <string_view>
@@ -12,6 +10,7 @@
 #include "app/session_shelves.h"
 #include "base/secret.h"
 #include "exchange.h"
+#include "threads/brief_mutex.h"
 #include "threads/pool_work.h"
 
 namespace Lumarin {
@@ -25,16 +24,6 @@ const long long SWEEPS_IN_IDLE_TIME = 30;
 // How exactly the row of sessions knows which has been idle longest.
 const long long ROW_PRECISION = 1000000;
 const long long NOT_IN_ROW = -ROW_PRECISION;
-
-// For what is held shorter than it takes to fall asleep: who finds it taken tries again for a moment.
-class BriefMutex {
-public:
-   void lock() { pthread_mutex_lock(&_mutex); }
-   void unlock() { pthread_mutex_unlock(&_mutex); }
-
-private:
-   pthread_mutex_t _mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
-};
 
 // A session whose client proves itself with a cookie. The cookie's value is a secret,
 // unlike the session's id.
