@@ -214,8 +214,8 @@ void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
       case Http::SessionOutcome::MustAuthenticate:
          return response->SendStatus(Http::ResponseCode::Unauthorized);
    }
-   auto* servedRequest = dynamic_cast<Http::ServerRequest*>(request);
-   auto* servedResponse = dynamic_cast<Http::ServerResponse*>(response);
+   Http::ServerRequest* servedRequest = AsServed(request);
+   Http::ServerResponse* servedResponse = AsServed(response);
    if (!servedRequest || !servedResponse)
       throw InvalidArgumentException("a SOAP service needs an HTTP service from CreateHttpSvc");
    Ref<HttpSoapRequest> soapRequest(new HttpSoapRequest(servedRequest, _logger));

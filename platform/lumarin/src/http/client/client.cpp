@@ -5,6 +5,7 @@
 
 #include <lumarin/string_util.h>
 
+#include "base/final_class.h"
 #include "exchange.h"
 
 namespace Lumarin {
@@ -105,10 +106,10 @@ private:
 // The object as the class that is made here. Throws for null, and for an implementation of somebody else's.
 template<class T, class Interface>
 T* GetOwn(Interface* object, const char* name) {
-   // The complete object is found many times as fast as a base on the way to it.
-   if (!object || typeid(*object) != typeid(T))
+   T* const own = CastToFinalClass<T>(object);
+   if (!own)
       throw InvalidArgumentException(name);
-   return static_cast<T*>(dynamic_cast<void*>(object));
+   return own;
 }
 
 class UserAgentImpl : public virtual UserAgent, public ObjectImpl {

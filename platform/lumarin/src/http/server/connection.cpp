@@ -6,6 +6,7 @@
 
 #include <lumarin/date_time.h>
 
+#include "base/final_class.h"
 #include "claim.h"
 #include "client_socket.h"
 #include "handler_call.h"
@@ -726,6 +727,10 @@ void ConnectionImpl::OnOutput() {
 }
 
 }  // namespace
+
+ServerRequest* AsServed(Request* request) {
+   return CastToFinalClass<RequestImpl>(request);
+}
 
 void CreateConnection(FileDescriptor socket, System::BindingInfo* peer, System::BindingInfo* own,
                       ConnectionOwner* owner, Ref<Connection>& out) {

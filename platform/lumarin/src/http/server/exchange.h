@@ -2,8 +2,7 @@
 
 #include <lumarin/http_server.h>
 
-// What the platform's own services may ask of the server's requests and responses beyond the public
-// interface. A handler may also be given others, so it casts and looks.
+// What the services in here may ask of the server's requests and responses beyond the public interface.
 namespace Lumarin {
 namespace Http {
 
@@ -47,6 +46,10 @@ public:
    // Keeps the visit until the response is complete, or its client is gone.
    virtual void HoldWhileUnderWay(Visit* visit) = 0;
 };
+
+// Null for what is not the server's own.
+ServerRequest* AsServed(Request* request);
+ServerResponse* AsServed(Response* response);
 
 }  // namespace Http
 }  // namespace Lumarin

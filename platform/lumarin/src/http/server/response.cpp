@@ -6,6 +6,7 @@
 #include <lumarin/date_time.h>
 #include <boost/beast/core/string.hpp>
 
+#include "base/final_class.h"
 #include "base/foreign_call.h"
 #include "connection.h"
 
@@ -302,6 +303,10 @@ std::string ResponseImpl::ComposeHead(Framing framing) {
 }
 
 }  // namespace
+
+ServerResponse* AsServed(Response* response) {
+   return CastToFinalClass<ResponseImpl>(response);
+}
 
 void CreateResponse(Connection* connection, const ResponseForm& form, Ref<ServerResponse>& out) {
    out = new ResponseImpl(connection, form);

@@ -290,7 +290,7 @@ Ref<CookieSession> EnterByCookie(Request* request, const std::string& name) {
 
 // Makes a new session known to the process and to its client.
 void Introduce(CookieSession* session, Request* request, const std::string& cookieName, Response* response) {
-   if (auto* served = dynamic_cast<ServerRequest*>(request)) {
+   if (ServerRequest* served = AsServed(request)) {
       Ref<System::BindingInfo> peer, own;
       served->GetEnds(peer, own);
       session->AddBindingInfo(peer, own);
@@ -311,7 +311,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
       result = SessionOutcome::Made;
    }
    visit->Begin(session);
-   if (auto* served = dynamic_cast<ServerResponse*>(response))
+   if (ServerResponse* served = AsServed(response))
       served->HoldWhileUnderWay(visit);
    if (result == SessionOutcome::Made)
       Introduce(session, request, cookieName, response);
