@@ -1,5 +1,7 @@
 // One object as an XML document. soap/queryVisitor.cpp writes its values.
 
+#include <lumarin/stopwatch.h>
+
 #include <tavor/soapSerialize.h>
 #include "qsAdapterImpl.h"
 
@@ -11,7 +13,7 @@ using Lumarin::Ref;
 using Lumarin::Http::ResponseCode;
 using Lumarin::Service::Logger;
 
-const long long SLOW_FETCH_MILLISECONDS = 5000;
+const long long SLOW_FETCH = 5000000;  // microseconds
 
 // Each name costs a line in the log or a value in the document, however often it comes.
 const std::size_t MAX_NAMES = 300;
@@ -82,12 +84,12 @@ Ref<Any> QsAdapterImpl::Fetch(ManagedObject* object, ManagedProperty* property, 
    const std::string& name = property->GetName();
    Ref<Any> value;
    try {
-      const long long start = Lumarin::System::GetMonotonicTime();
+      Lumarin::System::Stopwatch duration(SLOW_FETCH);
       NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(name, value);
-      const long long elapsed = (Lumarin::System::GetMonotonicTime() - start) / 1000;
-      if (elapsed > SLOW_FETCH_MILLISECONDS)
+      if (duration.Stop())
          LUMARIN_LOG(_logger, Logger::Warning, "[%4] QsAdapterImpl fetch property %1: %2 took %3 ms",
-                     object->_GetRef()->GetId(), name, elapsed, isRequested ? "Edit" : "Create");
+                     object->_GetRef()->GetId(), name, duration.GetElapsed() / 1000,
+                     isRequested ? "Edit" : "Create");
    } catch (const Lumarin::Exception& e) {
       value = nullptr;
       if (isRequested)
