@@ -66,7 +66,6 @@ void WatchedObject::Reuse(MoRef* object, const NodeType& nodeType) {
    if (&nodeType != _nodeType) {
       StopListening();  // other properties are wanted now
       _history.ForgetPastStates();
-      _type = nullptr;
    }
    _object = object;
    _nodeType = &nodeType;
@@ -87,19 +86,21 @@ Ref<PropertyProvider> WatchedObject::FindProvider(MoRef* reference) const {
 // after the registration, or nobody would hear of it, and nobody find it to unregister.
 Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
    Ref<PropertyProvider> provider = FindProvider(_object);
-   if (GetIdentity(provider) == _identity)
+   if (GetIdentity(provider) == (_isListening ? _identity.Get() : nullptr))
       return provider;
    _history.ForgetProviderVersions();
    ForgetEdges();
    ForgetMissed();
-   _identity = nullptr;
+   _isListening = false;
    for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
       _hasListened = true;
       provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
       Ref<PropertyProvider> present = FindProvider(_object);
       if (present == provider) {
+         if (!_isRoot && _identity && _identity->GetMoType() != GetIdentity(provider)->GetMoType())
+            return nullptr;  // `NoteSuccessor` finds it
          _identity = GetIdentity(provider);
-         _type = _type ? _type : _identity->GetMoType();
+         _isListening = true;
          return provider;
       }
       provider->_UnregisterChangeListener(_checker._changeListener);
@@ -125,7 +126,8 @@ Ref<PropertyProvider> WatchedObject::FindOrAwaitProvider() {
 void WatchedObject::NoteSuccessor() {
    const Ref<MoRef> anybody(new MoRef(GetMoType<ManagedObject>(), GetId()));
    const Ref<PropertyProvider> successor = FindProvider(anybody);
-   if (successor && GetIdentity(successor)->GetMoType() != (_type ? _type : _nodeType->GetType()))
+   ManagedObjectType* const known = _identity ? _identity->GetMoType() : _nodeType->GetType();
+   if (successor && GetIdentity(successor)->GetMoType() != known)
       _checker._successors.push_back(GetIdentity(successor));
 }
 
@@ -143,6 +145,7 @@ void WatchedObject::ForgetMissed() {
 void WatchedObject::StopListening() {
    StopAwaiting();
    ForgetMissed();
+   _isListening = false;
    _identity = nullptr;
    if (!std::exchange(_hasListened, false))
       return;
@@ -205,7 +208,7 @@ WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long s
 std::optional<WatchedObject::Reading> WatchedObject::Read(bool needsValues, bool needsEdges) {
    try {
       const Ref<PropertyProvider> provider = FindOrAwaitProvider();
-      if (!provider || (_identity->GetMoType() != _type && !_isRoot))
+      if (!provider)
          return {};
       if (!needsValues)
          return Reading{false, Ask(*provider, _edgeVersion, _nodeType->GetEdgeSet()), {}};
@@ -233,7 +236,7 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    if (!reading) {
       if (receiver && !_isRoot)
          NoteSuccessor();
-      _identity = nullptr;
+      _isListening = false;
       RecordIfChanged(VersionHistory::MISSING, 0);
       if (receiver)
          receiver->ManagedObjectDeleted();

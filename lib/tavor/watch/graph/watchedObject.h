@@ -45,7 +45,7 @@ public:
    // The graph has reached it again.
    void Reuse(MoRef* object, const NodeType& nodeType);
    // It has left its server, and dropped the listener.
-   void NoteDestroyed() { _identity = nullptr; }
+   void NoteDestroyed() { _isListening = false; }
 
    // The client may have to be told of it, although the graph has no reason to look at it. `LockUpdateStatus`
    // does that, and takes the mark away.
@@ -78,14 +78,14 @@ private:
    UpdateChecker& _checker;
    Lumarin::Ref<MoRef> _object;
    const NodeType* _nodeType;
-   // The own reference of the object that is listened to, and that the versions are of. It tells that object
-   // from a successor, and doesn't keep it alive when its host has dropped it.
+   // The own reference of the object that is listened to, or was, and that the versions are of. It tells that
+   // object from a successor, and doesn't keep it alive when its host has dropped it.
    Lumarin::Ref<MoRef> _identity;
-   ManagedObjectType* _type = nullptr;  // of the first such object
    Lumarin::Ref<ObjectUpdate> _update;  // read, and not yet told
    VersionHistory _history;
    long long _edgeVersion = 0;  // of the object, for which its edges stand; 0 when all have to be read
    const bool _isRoot;
+   bool _isListening = false;
    bool _hasListened = false;
    bool _isAwaiting = false;
    bool _hasMissed = false;  // the checker knows which properties
