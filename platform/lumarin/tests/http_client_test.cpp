@@ -9,6 +9,7 @@
 #include "captured_log.h"
 #include "event.h"
 #include "scripted_server.h"
+#include "support/builtProgram.h"
 
 namespace Lumarin {
 namespace Http {
@@ -427,6 +428,13 @@ TEST(HttpClient, AForkedChildMakesNoRequestsAndLeavesItsParentsAlone) {
    EXPECT_EQ(status, 0);
    released.Report();
    EXPECT_EQ(Await(agent, item, 10000000), "200 OK: hello");
+}
+
+// The pool's threads stayed with the parent, also where no connection was ever made.
+TEST(HttpClient, AChildWithoutThePoolIsRefusedAtOnce) {
+   ScriptedServer server(SAY_HELLO);
+   EXPECT_EQ(RunBuiltProgram("forked_client", {std::to_string(server.GetPort())}),
+             "child: refused\nparent: ended\n");
 }
 
 TEST(CookieStore, KeepsTheLatestWithinItsLimit) {

@@ -29,7 +29,7 @@ std::vector<boost::asio::io_context*> StartLoops() {
    std::vector<boost::asio::io_context*> loops;
    for (int i = 0; i < LOOP_COUNT; ++i) {
       loops.push_back(new boost::asio::io_context(1));
-      if (!StartThread(RunLoop, loops.back()))
+      if (!StartServingThread(RunLoop, loops.back()))
          PanicExit("No thread can be started for the network");
    }
    return loops;

@@ -23,6 +23,8 @@ const std::size_t STACK_SIZE = 4 << 20;  // the sanitizers keep data of their ow
 const std::size_t STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit address space
 #endif
 
+std::atomic<bool> hasLostServingThreads(false);
+
 pthread_key_t GetRecordKey();
 
 // Values ask for their thread while they are released, so the record stays in place until they are gone.
@@ -50,6 +52,18 @@ void AddStateLabels(std::vector<std::string>& labels) {
       labels.push_back(*label);
 }
 
+bool StartDetachedThread(void* (*run)(void*), void* argument) {
+   pthread_attr_t attributes;
+   if (pthread_attr_init(&attributes) != 0)
+      return false;
+   pthread_attr_setstacksize(&attributes, STACK_SIZE);
+   pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+   pthread_t thread;
+   const bool isStarted = pthread_create(&thread, &attributes, run, argument) == 0;
+   pthread_attr_destroy(&attributes);
+   return isStarted;
+}
+
 }  // namespace
 
 ThreadRecord& GetThreadRecord() {
@@ -67,18 +81,6 @@ void ThreadRecord::ReleaseValues() {
       std::exchange(thread._values, {});
 }
 
-bool StartThread(void* (*run)(void*), void* argument) {
-   pthread_attr_t attributes;
-   if (pthread_attr_init(&attributes) != 0)
-      return false;
-   pthread_attr_setstacksize(&attributes, STACK_SIZE);
-   pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
-   pthread_t thread;
-   const bool isStarted = pthread_create(&thread, &attributes, run, argument) == 0;
-   pthread_attr_destroy(&attributes);
-   return isStarted;
-}
-
 void StartThread(Functor<void> run) {
    std::unique_ptr<Functor<void>> handedOver(new Functor<void>(std::move(run)));
    const auto callOnce = [](void* functor) -> void* {
@@ -86,9 +88,19 @@ void StartThread(Functor<void> run) {
       CallForeign("Unhandled exception in a thread: %1", *own);
       return nullptr;
    };
-   if (!StartThread(callOnce, handedOver.get()))
+   if (!StartDetachedThread(callOnce, handedOver.get()))
       throw InternalErrorException("The system has no room for another thread");
    handedOver.release();
+}
+
+bool StartServingThread(void* (*run)(void*), void* argument) {
+   static const int isRegistered = pthread_atfork(nullptr, nullptr, [] { hasLostServingThreads = true; });
+   (void)isRegistered;
+   return StartDetachedThread(run, argument);
+}
+
+bool HasLostServingThreads() {
+   return hasLostServingThreads;
 }
 
 namespace System {

@@ -31,11 +31,15 @@ struct ThreadRecord {
 
 ThreadRecord& GetThreadRecord();
 
-// Starts a detached thread, which inherits the caller's signal mask. False when the system has
-// no room for one.
-bool StartThread(void* (*run)(void*), void* argument);
-
-// The same for any functor. Throws InternalErrorException when there is no room.
+// Starts a detached thread, which inherits the caller's signal mask. Throws InternalErrorException when the
+// system has no room for one.
 void StartThread(Functor<void> run);
+
+// The same for a thread that serves the whole process, as the pool's do. False when there is no room.
+bool StartServingThread(void* (*run)(void*), void* argument);
+
+// Whether this process was forked from one with serving threads. They stayed behind, and what is left to them
+// would never be done here.
+bool HasLostServingThreads();
 
 }  // namespace Lumarin

@@ -39,7 +39,7 @@ bool TimerQueue::Add(Timer* timer) {
       return false;
    _timers.insert(*timer);
    if (!_hasClock)
-      _hasClock = StartThread(RunClock, this);  // if there is no room, the next timer tries again
+      _hasClock = StartServingThread(RunClock, this);  // if there is no room, the next timer tries again
    if (timer->_due < _nextLook) {
       _nextLook = timer->_due;
       _wake.notify_one();

@@ -156,7 +156,7 @@ void WorkQueue::StartServer() {
    });
    (void)isRegistered;
 
-   if (!StartThread(RunServer, this)) {
+   if (!StartServingThread(RunServer, this)) {
       // The next thread that becomes free takes the item, and each further item tries to start one again. A
       // thread may have become idle meanwhile, while the item seemed to be provided for.
       std::unique_lock<std::mutex> lock(_lock);

@@ -7,6 +7,7 @@
 
 #include "base/final_class.h"
 #include "exchange.h"
+#include "threads/thread_record.h"
 
 namespace Lumarin {
 namespace Http {
@@ -119,7 +120,7 @@ public:
    ~UserAgentImpl() override { _route->pool->Reset(_route, true); }
 
    void SendRequest(ClientRequest* request, const RequestDone& done, Ref<PendingRequestItem>& item) override {
-      if (IsWatchOfParent())
+      if (HasLostServingThreads())
          throw InvalidStateException();
       const std::string cookies = _cookies ? _cookies->GetCookies() : "";
       CheckHeader("Cookie", cookies);

@@ -2,6 +2,8 @@
 
 #include <cerrno>
 
+#include "threads/thread_record.h"
+
 namespace Lumarin {
 namespace Http {
 namespace {
@@ -36,7 +38,7 @@ bool ClientConnection::IsQuiet() const {
 }
 
 void ClientConnection::Close() {
-   if (IsWatchOfParent())
+   if (HasLostServingThreads())
       return;
    const Ref<ClientConnection> self(this);
    SetUser(nullptr);

@@ -1,10 +1,8 @@
 #include "socket_watch.h"
 
-#include <atomic>
 #include <cerrno>
 #include <mutex>
 
-#include <pthread.h>
 #include <sys/epoll.h>
 
 #include <lumarin/exception.h>
@@ -32,15 +30,13 @@ unsigned GetEventMask(SocketInterest interest) {
    return EPOLLET;  // a broken connection is always reported; this way only once
 }
 
-std::atomic<bool> isWatchOfParent(false);
-
 class SocketWatch {
 public:
    SocketWatch() : _epoll(epoll_create1(EPOLL_CLOEXEC)) {
       if (!_epoll.IsOpen())
          ThrowNoRoom();
-      StartThread([this] { Run(); });
-      pthread_atfork(nullptr, nullptr, [] { isWatchOfParent = true; });
+      if (!StartServingThread(Run, this))
+         throw InternalErrorException("Cannot watch connections: the system has no room for another thread");
    }
 
    bool Control(int operation, int socket, SocketInterest interest) {
@@ -68,12 +64,13 @@ private:
       return found == _listeners.end() ? nullptr : found->second;
    }
 
-   void Run() {
+   static void* Run(void* argument) {
+      auto* watch = static_cast<SocketWatch*>(argument);
       for (;;) {
          epoll_event events[MOST_EVENTS];
-         const int count = epoll_wait(_epoll.Get(), events, MOST_EVENTS, -1);
+         const int count = epoll_wait(watch->_epoll.Get(), events, MOST_EVENTS, -1);
          for (int i = 0; i < count; ++i)
-            if (const Ref<SocketListener> listener = Find(events[i].data.fd))
+            if (const Ref<SocketListener> listener = watch->Find(events[i].data.fd))
                RunLoopStep([&] { listener->OnSocketEvent(); });
       }
    }
@@ -107,10 +104,6 @@ void ChangeSocketInterest(int socket, SocketInterest interest) {
 void UnwatchSocket(int socket) {
    GetWatch().Control(EPOLL_CTL_DEL, socket, SocketInterest::Nothing);
    GetWatch().Remove(socket);
-}
-
-bool IsWatchOfParent() {
-   return isWatchOfParent;
 }
 
 }  // namespace Lumarin

@@ -26,8 +26,4 @@ void WatchSocket(int socket, SocketInterest interest, SocketListener* listener);
 void ChangeSocketInterest(int socket, SocketInterest interest);
 void UnwatchSocket(int socket);
 
-// Whether this process was forked from one that watches sockets. Their thread stayed behind there, and they
-// are not to be touched.
-bool IsWatchOfParent();
-
 }  // namespace Lumarin
