@@ -379,26 +379,30 @@ TEST(HttpClient, TheNextRequestHasTheCookie) {
    EXPECT_THAT(Ask(reader), HasSubstr("\r\nCookie: a=1; b=2\r\n"));
 }
 
-TEST(HttpClient, ASlowAnswerToARequestWithoutCookieReplacesNoSession) {
-   Event asked, loggedIn;
-   ScriptedServer server(ScriptedServer::Answering([&](const std::string& request) {
-      if (request[0] == 'P')
-         return MakeResponse("", "200 OK", "Set-Cookie: session=ada\r\n");
-      asked.Report();
-      loggedIn.Wait();
-      return MakeResponse("", "200 OK", "Set-Cookie: session=nobody\r\nSet-Cookie: rack=2\r\n");
-   }));
-   Ref<CookieStore> cookies;
-   CreateCookieStore(cookies);
-   const Ref<UserAgent> agent = MakeAgent(server.GetPort(), nullptr, cookies);
-   const Ref<PendingRequestItem> slow = Send(agent);
-   ASSERT_TRUE(asked.Wait());
-   Ask(agent, MakeRequest("log in"));
-   loggedIn.Report();
-   Await(agent, slow);
-   EXPECT_EQ(cookies->GetCookies(), "session=ada; rack=2");
-   Ask(agent);
-   EXPECT_EQ(cookies->GetCookies(), "session=nobody; rack=2") << "the server has ended the other one";
+// The first requests of a client, and the first after the server was started anew.
+TEST(HttpClient, ASlowAnswerReplacesNoSessionThatHasComeMeanwhile) {
+   for (const char* sent : {"", "session=old"}) {
+      Event asked, loggedIn;
+      ScriptedServer server(ScriptedServer::Answering([&](const std::string& request) {
+         if (request[0] == 'P')
+            return MakeResponse("", "200 OK", "Set-Cookie: session=guest\r\nSet-Cookie: session=ada\r\n");
+         asked.Report();
+         loggedIn.Wait();
+         return MakeResponse("", "200 OK", "Set-Cookie: session=nobody\r\nSet-Cookie: rack=2\r\n");
+      }));
+      Ref<CookieStore> cookies;
+      CreateCookieStore(cookies);
+      cookies->SetCookie(sent);
+      const Ref<UserAgent> agent = MakeAgent(server.GetPort(), nullptr, cookies);
+      const Ref<PendingRequestItem> slow = Send(agent);
+      ASSERT_TRUE(asked.Wait());
+      Ask(agent, MakeRequest("log in"));
+      loggedIn.Report();
+      Await(agent, slow);
+      EXPECT_EQ(cookies->GetCookies(), "session=ada; rack=2") << sent;
+      Ask(agent);
+      EXPECT_EQ(cookies->GetCookies(), "session=nobody; rack=2") << "the server has ended the other one";
+   }
 }
 
 TEST(HttpClient, AForkedChildMakesNoRequestsAndLeavesItsParentsAlone) {

@@ -58,9 +58,12 @@ public:
    virtual std::string GetCookies() = 0;  // "a=1; b=2", may be ""
    // Takes the value of a Set-Cookie header. "Max-Age=0" or a date in the past removes the cookie.
    virtual void SetCookie(const std::string& setCookieValue) = 0;
-   // The same from the answer to a request that carried no cookies; it replaces none. Such requests may run
-   // side by side, and a late answer must not take the session away in which a quick one has logged in.
-   virtual void AddCookie(const std::string& setCookieValue) { SetCookie(setCookieValue); }
+   // The same from the answer to a request that carried the cookies `sent`. A cookie that has changed since
+   // stays: requests run side by side, and a late answer must not take the session away in which a quick one
+   // has logged in.
+   virtual void UpdateCookie(const std::string& setCookieValue, const std::string& /*sent*/) {
+      SetCookie(setCookieValue);
+   }
 };
 
 // Sends the cookies of a store, which may be null, and never changes them.

@@ -125,10 +125,8 @@ public:
       const std::string cookies = _cookies ? _cookies->GetCookies() : "";
       CheckHeader("Cookie", cookies);
       ClientRequestImpl* const own = GetOwn<ClientRequestImpl>(request, "request");
-      ClientExchange::Traits traits = own->GetTraits();
-      traits.carriesCookies = !cookies.empty();
-      const Ref<ClientExchange> exchange(
-         new ClientExchange(_route, own->GetText(_route->spec->GetName(), cookies), traits, _cookies, done));
+      const Ref<ClientExchange> exchange(new ClientExchange(
+         _route, own->GetText(_route->spec->GetName(), cookies), own->GetTraits(), cookies, _cookies, done));
       item = exchange;
       _route->pool->Enter(exchange);
    }

@@ -65,6 +65,10 @@ std::optional<long long> ParseMaxAge(const std::string& text) {
    }
 }
 
+std::string Print(const Cookie& cookie) {
+   return cookie.name + "=" + cookie.value;
+}
+
 // The name is empty when the text is no "name=value".
 Cookie ParsePair(const std::string& text) {
    const std::size_t equals = text.find('=');
@@ -98,15 +102,22 @@ public:
       const std::lock_guard<std::mutex> lock(_lock);
       for (const Cookie& cookie : _cookies)
          if (!IsOver(cookie))
-            text.append(text.empty() ? "" : "; ").append(cookie.name).append("=").append(cookie.value);
+            text.append(text.empty() ? "" : "; ").append(Print(cookie));
       return text;
    }
 
-   void SetCookie(const std::string& setCookieValue) override { Take(setCookieValue, true); }
-   void AddCookie(const std::string& setCookieValue) override { Take(setCookieValue, false); }
+   void SetCookie(const std::string& setCookieValue) override {
+      Take(setCookieValue, [](const Cookie&) { return true; });
+   }
+   void UpdateCookie(const std::string& setCookieValue, const std::string& sent) override {
+      Take(setCookieValue, [&](const Cookie& known) {
+         return ("; " + sent + "; ").find("; " + Print(known) + "; ") != std::string::npos;
+      });
+   }
 
 private:
-   void Take(const std::string& setCookieValue, bool mayReplace) {
+   template<class F>
+   void Take(const std::string& setCookieValue, const F& mayReplace) {
       const Cookie cookie = ParseCookie(setCookieValue);
       if (cookie.name.empty() || GetSize(cookie) > MOST_BYTES)
          return;
@@ -115,7 +126,7 @@ private:
                                       [&](const Cookie& other) { return other.name == cookie.name; });
       if (known == _cookies.end())
          _cookies.push_back(cookie);
-      else if (mayReplace || IsOver(*known))
+      else if (IsOver(*known) || mayReplace(*known))
          *known = cookie;
       _cookies.erase(std::remove_if(_cookies.begin(), _cookies.end(), IsOver), _cookies.end());
 

@@ -67,8 +67,8 @@ private:
    std::size_t _position = 0;
 };
 
-ClientExchange::ClientExchange(Route* route, std::string text, const Traits& traits, CookieStore* cookies,
-                               const RequestDone& done)
+ClientExchange::ClientExchange(Route* route, std::string text, const Traits& traits,
+                               const std::string& sentCookies, CookieStore* cookies, const RequestDone& done)
    : WorkItem(traits.hasShortCompletion),
      _route(route),
      _number(++lastNumber),
@@ -76,6 +76,7 @@ ClientExchange::ClientExchange(Route* route, std::string text, const Traits& tra
      _traits(traits),
      _text(std::move(text)),
      _parser(std::in_place),
+     _sentCookies(sentCookies),
      _cookies(cookies),
      _done(done) {}
 
@@ -290,13 +291,12 @@ void ClientExchange::Report() {
    const Ref<CookieStore> cookies = std::move(_cookies);
    const RequestDone done = std::move(_done);
    if (cookies && _response)
-      for (const std::string& cookie : _response->received.cookies)
-         CallForeign("Unhandled exception in a cookie store: %1", [&] {
-            if (_traits.carriesCookies)
-               cookies->SetCookie(cookie);
-            else
-               cookies->AddCookie(cookie);
-         });
+      CallForeign("Unhandled exception in a cookie store: %1", [&] {
+         for (const std::string& cookie : _response->received.cookies) {
+            cookies->UpdateCookie(cookie, _sentCookies);
+            _sentCookies += "; " + cookie.substr(0, cookie.find(';'));  // a later one here may replace it
+         }
+      });
    lock.unlock();
    if (done.IsSet())
       CallForeign("Unhandled exception in the completion of a request: %1",

@@ -32,12 +32,12 @@ public:
    struct Traits {
       bool willBeAwaited = false;
       bool hasShortCompletion = false;
-      bool carriesCookies = false;
    };
 
-   // The text begins with the request line. `cookies` and `done` may be empty.
-   ClientExchange(Route* route, std::string text, const Traits& traits, CookieStore* cookies,
-                  const RequestDone& done);
+   // The text begins with the request line. `sentCookies` are those of the store `cookies` that it carries.
+   // `cookies` and `done` may be empty.
+   ClientExchange(Route* route, std::string text, const Traits& traits, const std::string& sentCookies,
+                  CookieStore* cookies, const RequestDone& done);
    ~ClientExchange() override;
 
    void Wait(long long timeout, Ref<ClientResponse>& response);
@@ -93,7 +93,8 @@ private:
    std::shared_ptr<Exception> _error;
    Ref<Response> _response;
 
-   std::mutex _reportLock;  // guards the two that Report takes away
+   std::mutex _reportLock;  // guards what Report works with
+   std::string _sentCookies;
    Ref<CookieStore> _cookies;
    RequestDone _done;
 };
