@@ -51,6 +51,15 @@ TEST_P(Calls, EveryShapeOfMethodAnswersAndLeavesNoEntry) {
    EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
 }
 
+TEST_P(Calls, NobodyNeedsToWaitForTheEnd) {
+   std::promise<void> ran;
+   host.served->onRun = [&](Activation*) { ran.set_value(); };
+   Ref<Lumarin::System::ScheduledItem> item;
+   client->Run({}, item);
+   ran.get_future().wait();
+   EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
+}
+
 TEST_P(Calls, RandomValuesComeBackTheSame) {
    using Tavor::GetType;
    const std::vector<Type*> types = {GetType<Rack::Port>(),  GetType<Rack::Overheated>(),

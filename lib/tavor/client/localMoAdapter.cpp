@@ -1,11 +1,9 @@
 #include <tavor/localMoAdapter.h>
 
-#include <atomic>
-#include <memory>
 #include <mutex>
 
-#include <qadel/core/faults.h>
 #include <tavor/impersonate.h>
+#include "pendingCall.h"
 #include "tavor/server/activationScope.h"
 #include "tavor/server/argumentCheck.h"
 #include "tavor/server/directServer.h"
@@ -49,43 +47,18 @@ private:
    Ref<MethodFault> _fault;
 };
 
-// The first of result, fault and cancellation reaches the caller.
-class DeferredActivationResponse : public virtual ActivationResponse,
-                                   public Lumarin::System::ScheduledItemMixin,
-                                   public Lumarin::ObjectImpl {
+class DeferredActivationResponse : public virtual ActivationResponse, public PendingCall {
 public:
-   explicit DeferredActivationResponse(const InvokeCompletion& completion) : _completion(completion) {}
+   using PendingCall::PendingCall;
 
    void SetDone(Any* result) override {
-      if (!_completed.exchange(true))
+      if (Claim())
          Complete(nullptr, result);
    }
-
    void SetError(MethodFault* fault) override {
-      if (!_completed.exchange(true))
+      if (Claim())
          Complete(fault, nullptr);
    }
-
-   bool Cancel() override {
-      if (_completed.exchange(true))
-         return false;
-      Lumarin::System::GetThreadPool()->QueueWork(
-         Lumarin::MakeFunctor(this, &DeferredActivationResponse::CancelInt));
-      return true;
-   }
-
-private:
-   void CancelInt() { Complete(Ref<MethodFault>(new Fault::RequestCanceled()), nullptr); }
-
-   void Complete(MethodFault* fault, Any* result) {
-      const InvokeCompletion completion = std::move(_completion);
-      const std::unique_ptr<Lumarin::Exception> error(fault == nullptr ? nullptr : fault->CreateException());
-      if (completion.IsSet())
-         completion(this, error.get(), result);
-   }
-
-   std::atomic<bool> _completed{false};
-   InvokeCompletion _completion;  // belongs to who sets _completed
 };
 
 // The method finds the thread as it would find one of the pool's.

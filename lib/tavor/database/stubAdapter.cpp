@@ -1,4 +1,3 @@
-#include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -11,6 +10,7 @@
 #include <tavor/dornAdapter.h>
 #include "caller.h"
 #include "commands.h"
+#include "tavor/client/pendingCall.h"
 
 namespace Tavor {
 namespace {
@@ -105,14 +105,13 @@ private:
    ScheduledItem* const _call;
 };
 
-// One asynchronous call. Its status, Cancel and a failure of its start race for it: who claims it ends it,
-// and nobody else touches its fields from then on. The registered callback keeps it alive.
-class DornStubAdapterImpl::ScheduledItemImpl : public Lumarin::System::ScheduledItemMixin,
-                                               public Lumarin::ObjectImpl {
+// One asynchronous call. It ends by its status, or when its start fails. The registered callback keeps it
+// alive.
+class DornStubAdapterImpl::ScheduledItemImpl : public PendingCall {
 public:
    ScheduledItemImpl(DornStubAdapterImpl* adapter, DornCaller* caller, ManagedMethod* method,
                      const InvokeCompletion& completion)
-      : _caller(caller), _method(method), _completion(completion), _pending(std::in_place, adapter, this) {}
+      : PendingCall(completion), _caller(caller), _method(method), _pending(std::in_place, adapter, this) {}
 
    void RegisterForCompletion(const std::string& entry) {
       _entry = entry;
@@ -120,37 +119,25 @@ public:
                                           Lumarin::MakeFunctor(this, &ScheduledItemImpl::DornStatusCb));
    }
 
-   bool Cancel() override {
-      if (!Claim())
-         return false;
-      Lumarin::System::GetThreadPool()->QueueWork(Lumarin::MakeFunctor(this, &ScheduledItemImpl::CancelInt));
-      return true;
-   }
-
    // For a start that failed. False when the completion will tell of it.
    bool Abandon() {
       if (!Claim())
          return false;
-      Unregister();
-      Release();
+      LetGo();
       return true;
    }
 
-   bool IsClaimed() const { return _isClaimed; }
-
 private:
-   bool Claim() { return !_isClaimed.exchange(true); }
-
    void DornStatusCb(DornUpdateInfo* record) {
       if (!Claim())
          return;
-      Unregister();  // or the end of the entry would be another notice
+      const std::string entry = Unregister();  // or the end of the entry would be another notice
       Ref<Any> result;
       Ref<MethodFault> fault;
       try {
          DornError::Check(record->result);
          CallWire wire(_caller->svc);
-         _caller->CompleteInvoke(wire, _entry, _method, result, fault);
+         _caller->CompleteInvoke(wire, entry, _method, result, fault);
       } catch (const DornError& error) {
          fault = GetFaultOfDornError(error);
       } catch (const MethodFault::Exception& e) {
@@ -162,35 +149,22 @@ private:
       Complete(fault, fault != nullptr ? nullptr : result);
    }
 
-   void CancelInt() {
+   void LetGo() override {
       Unregister();
-      Complete(Ref<MethodFault>(new Fault::RequestCanceled()), nullptr);
-   }
-
-   void Complete(MethodFault* fault, Any* result) {
-      const InvokeCompletion completion = Release();
-      const std::unique_ptr<Lumarin::Exception> error(fault != nullptr ? fault->CreateException() : nullptr);
-      completion(this, error.get(), result);
-   }
-
-   void Unregister() {
-      if (!_entry.empty())
-         _caller->registry->UnregisterCallback(_entry + "status/");
-   }
-
-   // Afterwards the caller's handle holds nothing.
-   InvokeCompletion Release() {
       _pending.reset();
       _caller = nullptr;
-      return std::move(_completion);
+   }
+
+   std::string Unregister() {
+      if (!_entry.empty())
+         _caller->registry->UnregisterCallback(_entry + "status/");
+      return std::exchange(_entry, "");
    }
 
    Ref<DornCaller> _caller;
    const Ref<ManagedMethod> _method;
-   InvokeCompletion _completion;
    std::optional<PendingInvoke> _pending;
    std::string _entry;
-   std::atomic<bool> _isClaimed{false};
 };
 
 void DornStubAdapterImpl::WatchConnections() {

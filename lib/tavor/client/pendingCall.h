@@ -1,0 +1,51 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include <qadel/core/faults.h>
+#include <tavor/stub.h>
+
+namespace Tavor {
+
+// An asynchronous call, and its caller's handle. What ends the call and Cancel race for it: who claims it
+// completes it, and nobody else touches it from then on.
+//
+// A SOAP call is no such one: there the HTTP request ends once (soapScheduledItem.h).
+class PendingCall : public Lumarin::System::ScheduledItemMixin, public Lumarin::ObjectImpl {
+public:
+   explicit PendingCall(const InvokeCompletion& completion) : _completion(completion) {}
+
+   bool Cancel() override {
+      if (!Claim())
+         return false;
+      Lumarin::System::GetThreadPool()->QueueWork(
+         Lumarin::MakeFunctor(this, &PendingCall::CompleteCancelled));
+      return true;
+   }
+
+   bool IsClaimed() const { return _isClaimed; }
+
+protected:
+   bool Claim() { return !_isClaimed.exchange(true); }
+
+   // For who has claimed it. Either may be null.
+   void Complete(MethodFault* fault, Any* result) {
+      LetGo();
+      const InvokeCompletion completion = std::move(_completion);
+      const std::unique_ptr<Lumarin::Exception> error(fault == nullptr ? nullptr : fault->CreateException());
+      if (completion.IsSet())
+         completion(this, error.get(), result);
+   }
+
+   // Releases what the call needs: the caller may keep the handle for long.
+   virtual void LetGo() {}
+
+private:
+   void CompleteCancelled() { Complete(Lumarin::Ref<MethodFault>(new Fault::RequestCanceled()), nullptr); }
+
+   InvokeCompletion _completion;
+   std::atomic<bool> _isClaimed{false};
+};
+
+}  // namespace Tavor
