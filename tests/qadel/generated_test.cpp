@@ -332,6 +332,17 @@ TEST_F(GeneratedManaged, DispatchRefusesMissingAndWrongArguments) {
    EXPECT_EQ(served->calls, 1);
 }
 
+TEST_F(GeneratedManaged, AnObjectOfAnotherTypeIsToldByTheNamesOnTheWire) {
+   RefVector<Any> args = {nullptr, nullptr, nullptr};
+   Ref<Any> result;
+   try {
+      GetMoType<Till>()->GetMethod("book")->Dispatch(served, args, result);
+      ADD_FAILURE();
+   } catch (const Lumarin::TypeMismatchException& e) {
+      EXPECT_EQ(e.GetMessage(), "Expected Till found CashCounter");
+   }
+}
+
 TEST(GeneratedDispatch, DemandedArgumentsAreNeverNull) {
    class ServedTill : public virtual Till, public Lumarin::ObjectImpl {
       MoRef* _GetRef() override { return nullptr; }

@@ -99,7 +99,16 @@ void ManagedMethodImpl::Dispatch(ManagedObject* object, Lumarin::RefVector<Any>&
                                  Lumarin::Ref<Any>& result) {
    if (_owner->dispatch == nullptr)
       throw Lumarin::NotSupportedException();
-   _owner->dispatch(object, _index, args, result);
+   try {
+      _owner->dispatch(object, _index, args, result);
+   } catch (const Lumarin::TypeMismatchException&) {
+      // An object of another type: the cast names classes, which callers don't know.
+      auto* type = dynamic_cast<ManagedObjectType*>(object->_GetType());
+      if (type == nullptr || type->IsA(_moType))
+         throw;
+      throw Lumarin::TypeMismatchException("Expected " + _moType->GetWsdlName() + " found " +
+                                           type->GetWsdlName());
+   }
 }
 
 bool ManagedMethodImpl::IsVisible(Version* version) {
