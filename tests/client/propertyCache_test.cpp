@@ -98,6 +98,51 @@ TEST_F(Cache, GivesCopiesWhoseLinksLeadToTheirOwnObjects) {
    EXPECT_EQ(copied->GetTrunk()->GetAt(3), nullptr);
 }
 
+// A slot and the one within it hold each other.
+class Circles : public Cache {
+protected:
+   struct Card : Primitive<std::string> {
+      explicit Card(int& alive) : Primitive("card"), alive(alive) { ++alive; }
+      ~Card() override { --alive; }
+      int& alive;
+   };
+
+   Ref<Rack::Slot> MakeSlot() {
+      const Ref<Rack::Slot> slot(new Rack::Slot());
+      slot->SetCard(new Card(_alive));
+      slot->SetInner(new Rack::Slot());
+      slot->GetInner()->SetOuter(slot);
+      return slot;
+   }
+
+   int _alive = 0;
+};
+
+TEST_F(Circles, AreFreedWithTheValuesOfTheCache) {
+   const std::function<void()> ends[] = {
+      [&] { Apply({Assign("config", NewConfig())}); }, [&] { Apply({Assign("config.extra", 1)}); },
+      [&] {
+         _cache->ApplyUpdates(_batch = NewDataArray(NewUpdate("device-7", {}, ObjectUpdate::Kind::Leave)));
+      },
+      [&] { _cache = nullptr; }};
+   for (const auto& end : ends) {
+      Restart(false);
+      Apply({Assign("config.extra", MakeSlot())});
+      _batch = nullptr;
+      EXPECT_EQ(_alive, 1);
+      end();
+      EXPECT_EQ(_alive, 0);
+   }
+}
+
+TEST_F(Circles, StayWithWhoHoldsThem) {
+   const Ref<Rack::Slot> slot = MakeSlot();
+   const Ref<Rack::Slot> inner = slot->GetInner();
+   Apply({Assign("config.extra", slot), Assign("config", NewConfig())});
+   EXPECT_EQ(inner->GetOuter(), slot);
+   inner->SetOuter(nullptr);
+}
+
 TEST_F(Cache, TakesChangesWithoutEffectOutOfTheBatch) {
    EXPECT_THAT(Apply({Assign("firmware", "4.2"), Assign("pin", 1), Assign("ports", nullptr),
                       Assign("config", NewConfig()), Assign("config.name", "north"),

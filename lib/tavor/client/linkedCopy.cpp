@@ -91,6 +91,34 @@ private:
    boost::unordered_flat_map<Any*, Any*> _copies;  // by their originals
 };
 
+void UnsetLinksUnlessHeld(Any* value) {
+   struct Link {
+      DataObject* holder;
+      DataProperty* property;
+   };
+   std::vector<Link> links;
+   Lumarin::RefVector<Any> values = {value};  // and all that it holds or leads to
+   boost::unordered_flat_map<Any*, int> references = {{value, 2}};
+   for (std::size_t i = 0; i < values.size(); i++) {
+      Any* const holder = values[i];
+      ForEachPart(holder, [&](DataProperty* property, Any* part) {
+         if (part == nullptr)
+            return;
+         if (property != nullptr && property->IsLink())
+            links.push_back({KnownCast<DataObject>(holder), property});
+         if (const auto [known, isNew] = references.emplace(part, 2); isNew)
+            values.push_back(part);
+         else
+            ++known->second;
+      });
+   }
+   for (const auto& [part, known] : references)
+      if (part->GetRefCount() > known)
+         return;
+   for (const Link& link : links)
+      link.property->SetObject(link.holder, nullptr);
+}
+
 }  // namespace
 
 bool HoldsLink(Any* value) {
@@ -107,6 +135,14 @@ bool HoldsLink(Any* value) {
       });
    }
    return isFound;
+}
+
+void UnsetLastLinks(Any* value) {
+   try {
+      if (value != nullptr && HoldsLink(value))
+         UnsetLinksUnlessHeld(value);
+   } catch (const std::bad_alloc&) {  // they stay
+   }
 }
 
 Ref<Any> CopyWithLinks(Any* value) {

@@ -4,6 +4,7 @@
 #include <tavor/link.h>
 #include <tavor/printValue.h>
 #include "cacheLog.h"
+#include "linkedCopy.h"
 #include "tavor/serialize/valueDepth.h"
 #include "tavor/soap/text.h"
 #include "tavor/values/arrayStep.h"
@@ -146,6 +147,7 @@ PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const 
       return {};
    try {
       field->SetAny(holder, value);
+      UnsetLastLinks(old);
       return {true, ""};
    } catch (const Lumarin::TypeMismatchException&) {
       const std::string error =
@@ -171,6 +173,7 @@ PathUpdate PathWalk::AddItem(Any* array, const ArrayStep& step) const {
 
 PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) const {
    DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
+   const Ref<Any> old = items == nullptr ? nullptr : items->GetAt(index);
    if (_change->GetOp() == Change::Op::Remove) {
       if (items != nullptr)
          items->RemoveAt(index);
@@ -178,14 +181,16 @@ PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) c
          NarrowToType<Array<int>>(array)->RemoveAt(index);
       else
          NarrowToType<Array<std::string>>(array)->RemoveAt(index);
+      UnsetLastLinks(old);
       return {true, ""};
    }
    if (items == nullptr || _value == nullptr)  // an int or a text is its own key, and can't become another
       RefusePath(_path);
    CheckReplacement(step);
-   if (AreEqualAnys(items->GetAt(index), _value))
+   if (AreEqualAnys(old, _value))
       return {};
    items->CheckedSetAt(index, _value);
+   UnsetLastLinks(old);
    return {true, ""};
 }
 

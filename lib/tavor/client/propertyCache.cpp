@@ -23,6 +23,13 @@ typedef Core::PropertyCollector::Change Change;
 typedef Core::PropertyCollector::ObjectUpdate ObjectUpdate;
 
 struct Cached {
+   ~Cached() { Set(nullptr); }
+   void Set(Any* newValue) {
+      const Ref<Any> old = std::exchange(value, newValue);
+      holdsLinks.reset();
+      UnsetLastLinks(old);
+   }
+
    Ref<Any> value;                  // null for a property that is known to be unset
    std::optional<bool> holdsLinks;  // once somebody has asked for a copy
 };
@@ -211,7 +218,7 @@ void PropertyCacheImpl::ApplyWholeChange(Subject& subject, int index) {
       if (!parts.empty())
          subject.edit.Replace(index, std::move(parts));
    }
-   cached = {change->GetVal(), {}};
+   cached.Set(change->GetVal());
    LUMARIN_LOG(_logger, Logger::Trace, "Updated whole property %1:%2 (%3):\n%4", id, name, GetOpTag(change),
                PrintProperty(subject.object, name, cached.value));
 }
