@@ -9,7 +9,8 @@
 //    cache->GetAnyProperty("device-7", "firmware", value);
 //
 // The cache keeps whole properties, so the collector's filter must ask for those ("config", not
-// "config.name"). It takes changes of a whole property and of any part of one.
+// "config.name"). It takes changes of a whole property and of any part of one. A property that the collector
+// tells as missing keeps its old copy. Which objects are in the cache, the client notes from the updates.
 //
 // Any thread may use it. Each operation holds the cache's lock, so readers see a batch whole or not at all.
 
@@ -27,7 +28,8 @@ public:
    //
    // The batch changes too. Changes without an effect are taken out of it, and with coarse conversion a
    // change of a whole property gives way to changes of the parts that differ. The cache keeps the very
-   // values of the changes and edits them when later batches come: clone what must stay as it is.
+   // values of the changes and edits them when later batches come: clone what must stay as it is. In the
+   // host's own process those are the host's values, so the cache gets a clone of the batch.
    //
    // An update that doesn't fit what the cache holds throws the `InvalidProperty` fault, or
    // `TypeMismatchException`. What came before it stays applied and the rest is not, so the copies no longer

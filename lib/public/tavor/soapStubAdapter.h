@@ -26,7 +26,7 @@
 //
 // While calls are under way, the adapter asks the server now and then whether it lives: a ping. When a ping
 // fails or stays unanswered, all calls under way end; later ones try again. A server that refuses the first
-// ping gets no more.
+// ping gets no more. One that answers with something else, as servers of other makes may, needs pings off.
 //
 // Calls travel in the clear: whoever can read the way sees the session's cookie, the token and all arguments.
 // Between machines, put a tunnel in between that checks the server's certificate.

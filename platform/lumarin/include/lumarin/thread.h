@@ -98,8 +98,8 @@ protected:
 
 // The process's threads for work items. Items begin in the order in which they were queued, several at once.
 // An item may wait for another one: while work waits and no thread is idle, the pool grows, up to 1000
-// threads. Timers go first, and have a few more threads: what all others wait for may end by them. When the
-// process exits, no further item begins, and those that run get a second to end.
+// threads. Timers go first and have a few more, since all others may wait for one: a timer's callback
+// shouldn't wait. When the process exits, no further item begins, and those that run get a second to end.
 class ThreadPool {
 public:
    void QueueWork(const Functor<void>& work);
