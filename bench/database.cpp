@@ -1,6 +1,5 @@
-// Calls through Dorn, in one process against the in-process adapter, from
-// another process against a plain HTTP server, and what large arguments, large transactions, waits and
-// connections cost.
+// Calls through Dorn: within one process against the in-process adapter, from another one against a plain
+// HTTP server; and what large arguments, large transactions, waits and connections cost.
 
 #include <ctime>
 #include <future>
@@ -36,8 +35,8 @@ std::string Name(const char* where, int callers) {
 void CompareInOneProcess(const SwitchHost& host) {
    const SwitchClient client(ConnectHere(host.tree));
    Ref<Tavor::StubAdapter> adapter;
-   CreateLocalMoAdapter(Lumarin::Service::GetDefaultLogger(), new QueueOnlyServer(host.server), nullptr, true,
-                        adapter);
+   CreateLocalMoAdapter(Lumarin::Service::GetDefaultLogger(), new ForwardingServer(host.server), nullptr,
+                        true, adapter);
    const Ref<Rack::SwitchStub> local(new Rack::SwitchStub("switch:1", adapter, nullptr));
    for (int callers : {1, 8, 64})
       Compare(

@@ -4,8 +4,8 @@
 
 #include <qadel/core/base.h>
 #include <tavor/doInstance.h>
-#include <tavor/dynamicType.h>
 #include "compare.h"
+#include "support/dynamicTypes.h"
 
 namespace {
 
@@ -16,21 +16,9 @@ const int CALLS = 1000000;
 
 // The same fields as `KeyAnyValue`.
 Ref<DynamicDataObjectType> CreateTwin() {
-   const char* const version = "qadel.version.version1";
-   Ref<TypeInfoWrapper> type, base, text, any;
-   CreateTypeInfoWrapper(Type::KIND_DATA_OBJECT, "bench.KeyAnyValue", "BenchKeyAnyValue", version, type);
-   CreateTypeInfoWrapper(GetType<DynamicData>(), base);
-   CreateTypeInfoWrapper(GetType<std::string>(), text);
-   CreateTypeInfoWrapper(GetType<Any>(), any);
-   Lumarin::RefVector<PropertyTypeInfoWrapper> properties(2);
-   CreatePropertyTypeInfoWrapper("key", "", "", text, 0, version, properties[0]);
-   CreatePropertyTypeInfoWrapper("value", "", "", any, 0, version, properties[1]);
-   Ref<DataTypeInfoWrapper> wrapper;
-   CreateDataTypeInfoWrapper(type, base, properties, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                             wrapper);
-   Ref<DynamicDataObjectType> twin;
-   CreateDynamicDataObjectType(wrapper, twin);
-   return twin;
+   const Test::DynamicTypes types("bench.", "qadel.version.version1");
+   return types.CreateDataType("BenchKeyAnyValue", {types.DescribeProperty("key", GetType<std::string>()),
+                                                    types.DescribeProperty("value", GetType<Any>())});
 }
 
 }  // namespace

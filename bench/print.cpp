@@ -1,5 +1,4 @@
-// MessageFormatter::Print against snprintf, which writes the same text for the same writer. Above 1 we are
-// faster.
+// MessageFormatter::Print against snprintf, which writes the same text. Above 1 we are faster.
 
 #include <algorithm>
 #include <cstdio>

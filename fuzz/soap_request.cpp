@@ -11,6 +11,7 @@
 
 #include <tavor/server.h>
 #include <tavor/soapSerialize.h>
+#include "support/forwardingServer.h"
 #include "tavor/server/soapRequestHandler.h"
 
 namespace {
@@ -73,31 +74,26 @@ public:
 
 class Session : public Lumarin::SessionMixin, public Lumarin::ObjectImpl {};
 
-class Server : public virtual AdapterServer, public Lumarin::ObjectImpl {
+class Server : public Test::ForwardingServer {
 public:
-   void Invoke(Activation* activation) override { Invoke_Task(activation); }
+   using ForwardingServer::ForwardingServer;
    void Invoke_Task(Activation* activation) override {
       for (const Ref<Any>& argument : activation->_arguments)
          SerializeObjectToSoap(argument, activation->_version);
       Ref<MethodFault>(new MethodFault())->Throw();  // as a refusal: links that go round must not stay
    }
-   bool ValidateActivation(Activation*) override { return true; }
-   void FilterResponse(Activation*, Any* result, Ref<Any>& out) override { out = result; }
-   void AddActivationValidator(ActivationValidator*) override {}
-   void AddActivationResponseFilter(ActivationResponseFilter*) override {}
-   void GetPropertyProvider(MoRef*, Ref<PropertyProvider>&) override {}
-   void RegisterManagedObject(ManagedObject*) override {}
-   void UnregisterManagedObject(ManagedObject*) override {}
 };
 
 Lumarin::Soap::SoapRequestHandler* GetHandler() {
    static const Ref<TavorSoapRequestHandler> handler = [] {
       Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
       logger->SetLevelMask(0);
+      Ref<AdapterServer> server;
+      CreateDefaultAdapterServer(server);
       Ref<TavorSoapRequestHandler> made(new TavorSoapRequestHandler(logger));
       for (const char* version : {"qadel.query.version.version4", "depot.version.version1"})
          made->AddEnvelopeHandler(
-            new EnvelopeHandlerImpl(FindVersionByQadelName(version), new Server(), logger, "", false));
+            new EnvelopeHandlerImpl(FindVersionByQadelName(version), new Server(server), logger, "", false));
       return made;
    }();
    return handler;

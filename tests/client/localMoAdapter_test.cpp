@@ -6,6 +6,7 @@
 #include <tavor/localMoAdapter.h>
 
 #include "clients.h"
+#include "support/forwardingServer.h"
 #include "support/users.h"
 
 namespace {
@@ -233,25 +234,18 @@ TEST_F(LocalCalls, GoOnWhenTheAdapterIsClosedAndLaterOnesAreRefused) {
 }
 
 // Answers every call with "own".
-class OwnServer : public virtual AdapterServer, public Lumarin::ObjectImpl {
+class OwnServer : public Test::ForwardingServer {
 public:
-   void Invoke(Activation*) override {}
+   using ForwardingServer::ForwardingServer;
    void Invoke_Task(Activation* activation) override {
       EXPECT_EQ(GetCurrentActivation(), nullptr);
       activation->_response->SetDone(Box("own"));
    }
-   bool ValidateActivation(Activation*) override { return true; }
-   void FilterResponse(Activation*, Any*, Ref<Any>&) override {}
-   void AddActivationValidator(ActivationValidator*) override {}
-   void AddActivationResponseFilter(ActivationResponseFilter*) override {}
-   void GetPropertyProvider(MoRef*, Ref<PropertyProvider>&) override {}
-   void RegisterManagedObject(ManagedObject*) override {}
-   void UnregisterManagedObject(ManagedObject*) override {}
 };
 
 TEST_F(LocalCalls, ReachAServerOfTheHostsOwn) {
    Ref<StubAdapter> own;
-   CreateLocalMoAdapter(nullptr, Ref<OwnServer>(new OwnServer()), nullptr, false, own);
+   CreateLocalMoAdapter(nullptr, Ref<OwnServer>(new OwnServer(_host.server)), nullptr, false, own);
    std::string answer;
    _host.device->run = [&] { answer = MakeStub(own)->Echo("eth0"); };
    MakeStub(_adapter)->Run();

@@ -48,7 +48,7 @@ TEST_P(Calls, EveryShapeOfMethodAnswersAndLeavesNoEntry) {
    client->Echo("later", later.GetCompletion(), later.item);
    EXPECT_EQ(later.Get(), "later");
    EXPECT_FALSE(later.item->Cancel());
-   EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
+   EXPECT_TRUE(Eventually([&] { return host.ListCommands().empty(); }));
 }
 
 TEST_P(Calls, NobodyNeedsToWaitForTheEnd) {
@@ -98,7 +98,7 @@ TEST_P(Calls, WhatCannotBeWrittenIsAFault) {
    const Ref<Rack::SwitchStub> other(
       new Rack::SwitchStub(std::string("switch:1\0b", 10), client.adapter, nullptr));
    EXPECT_EQ(GetOutcome([&] { return other->Echo("x"); }), "qadel.fault.SystemError: internal error");
-   EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
+   EXPECT_TRUE(Eventually([&] { return host.ListCommands().empty(); }));
 }
 
 TEST_P(Calls, AFailedCallIsDumpedWithoutItsSecrets) {
@@ -151,7 +151,7 @@ TEST_P(Calls, EachConnectionHasOneSessionWithItsUser) {
 
    const Ref<Lumarin::Session> nobodys = Run(SwitchClient(ConnectHere(host.tree)))->_session;
    EXPECT_EQ(nobodys->GetUserBinding(), "");
-   EXPECT_TRUE(ComesTrue([&] { return !IsManaged(nobodys); }));
+   EXPECT_TRUE(Eventually([&] { return !IsManaged(nobodys); }));
    EXPECT_TRUE(IsManaged(first->_session));
 
    first->_session->CloseSession();
@@ -161,14 +161,14 @@ TEST_P(Calls, EachConnectionHasOneSessionWithItsUser) {
 }
 
 TEST_P(Calls, AServerOfTheHostsOwnGetsEveryCommandAndMayRefuseIt) {
-   struct Refusing : QueueOnlyServer {
-      using QueueOnlyServer::QueueOnlyServer;
+   struct Refusing : ForwardingServer {
+      using ForwardingServer::ForwardingServer;
       void Invoke_Task(Activation* activation) override {
          if (activation->_method->GetName() == "run")
             throw Rack::Overheated::Exception(new Rack::Overheated(90));
          if (activation->_method->GetName() == "hold")
             throw std::runtime_error("no room");
-         QueueOnlyServer::Invoke_Task(activation);
+         ForwardingServer::Invoke_Task(activation);
       }
    };
    CapturedLog log;
@@ -180,7 +180,7 @@ TEST_P(Calls, AServerOfTheHostsOwnGetsEveryCommandAndMayRefuseIt) {
    EXPECT_EQ(client->Echo("queued"), "queued");
    EXPECT_EQ(GetOutcome([&] { client->Run(); }), "rack.Overheated");
    EXPECT_EQ(StartHold(client).Get(), "qadel.fault.SystemError: internal error");
-   EXPECT_TRUE(ComesTrue([&] { return log.GetLines().back() == "4 : Unexpected exception: no room"; }));
+   EXPECT_TRUE(Eventually([&] { return log.GetLines().back() == "4 : Unexpected exception: no room"; }));
 }
 
 // More than have sockets of their own.
@@ -222,7 +222,7 @@ TEST_P(Calls, ClosingCancelsAsynchronousCallsAndRefusesLaterOnes) {
    EXPECT_EQ(GetOutcome([&] { StartHold(client); }), UNREACHABLE);
    Answer(held, "all the same");
    EXPECT_EQ(blocking.get(), "all the same");
-   EXPECT_TRUE(ComesTrue([&] { return client.svc->GetRefCount() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return client.svc->GetRefCount() == 1; }));
 }
 
 TEST_P(Calls, StoppingAnswersEverybodyAndEndsTheSessions) {
@@ -263,7 +263,7 @@ TEST_P(Calls, AFailedConnectionLosesItsCallsAndItsSession) {
    context[lastError] = 5;
    EXPECT_EQ(lost.Get(), UNREACHABLE);
    EXPECT_EQ(blocking.get(), UNREACHABLE);
-   EXPECT_TRUE(ComesTrue([&] { return !IsManaged(held->_session); }));
+   EXPECT_TRUE(Eventually([&] { return !IsManaged(held->_session); }));
    Answer(host.served->TakeHeld(1)[0], "spared");
    EXPECT_EQ(spared.Get(), "spared");
    EXPECT_EQ(client->Echo("anew"), "anew");
@@ -286,7 +286,7 @@ TEST_P(Calls, TheKeepAliveIsWrittenOnlyWhileCallsWait) {
    EXPECT_TRUE(isWrittenWithin(60000));
    second.item->Cancel();
    second.Get();
-   EXPECT_TRUE(ComesTrue([&] { return !isWrittenWithin(100); }));  // one may have been under way
+   EXPECT_TRUE(Eventually([&] { return !isWrittenWithin(100); }));  // one may have been under way
 }
 
 TEST(Adapters, RefuseWhatCannotWork) {
@@ -345,7 +345,7 @@ TEST(Adapters, EachHasItsOwnMeter) {
    CreateDornServerAdapter(Lumarin::Service::GetDefaultLogger(), host.server, host.svc, "/spare/", second);
    second->Start();
    SwitchClient(host.svc)->Echo("x");
-   EXPECT_TRUE(ComesTrue([&] { return find("/Tavor/DornAdapter/SetDoneTime")->GetCount() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return find("/Tavor/DornAdapter/SetDoneTime")->GetCount() == 1; }));
    EXPECT_EQ(find("/Tavor/DornAdapter1/SetDoneTime")->GetCount(), 0);
    second->Stop();
    EXPECT_TRUE(find("/Tavor/DornAdapter1/SetDoneTime") == nullptr);

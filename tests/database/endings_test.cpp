@@ -97,7 +97,7 @@ TEST_P(Load, TheEntriesLeftAreThoseOfTheCancelledCalls) {
    isOver = true;
    Join(std::move(cancellers));
 
-   ComesTrue([&] { return host.ListCommands().size() == cancelled.size(); });
+   Eventually([&] { return host.ListCommands().size() == cancelled.size(); });
    std::multiset<std::string> left;
    for (const std::string& entry : host.ListCommands())
       left.insert(Read(DornContext(host.svc->GetDb()), entry + "op/invoke/in/args/#text"));
@@ -120,7 +120,7 @@ TEST_P(Load, StoppingAnswersEveryCallerAndLeavesNoSession) {
       ++started;
       EXPECT_EQ(CallUntilFailure(own, thread % 2), UNREACHABLE);
    });
-   ComesTrue([&] { return started == THREADS / 4 && answers > THREADS * CALLS; });
+   Eventually([&] { return started == THREADS / 4 && answers > THREADS * CALLS; });
    const Stopwatch stopwatch("Every caller had its answer");
    host.adapter->Stop();
    for (const Ref<Lumarin::Session>& session : sessions)
@@ -132,10 +132,10 @@ TEST_P(Load, ClosingEndsEveryCall) {
    auto callers = StartThreads(THREADS / 4, [&](int thread) {
       EXPECT_THAT(CallUntilFailure(client, thread % 2), testing::AnyOf(UNREACHABLE, CANCELED));
    });
-   ComesTrue([&] { return answers > THREADS * CALLS; });
+   Eventually([&] { return answers > THREADS * CALLS; });
    client.adapter->Close();
    Join(std::move(callers));
-   EXPECT_TRUE(ComesTrue([&] { return client.svc->GetRefCount() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return client.svc->GetRefCount() == 1; }));
 }
 
 // It is killed when the last reference goes.
@@ -148,7 +148,7 @@ Ref<SysCommand> StartPeer(const char* role, const std::string& socket) {
 
 Ref<SysCommand> StartServer(const std::string& socket) {
    const Ref<SysCommand> server = StartPeer("serve", socket);
-   EXPECT_TRUE(ComesTrue([&] {
+   EXPECT_TRUE(Eventually([&] {
       try {
          return ConnectAsGuest(socket) != nullptr;
       } catch (const Lumarin::Exception&) {
@@ -179,7 +179,7 @@ TEST(Processes, AKilledClientLosesItsSession) {
    EXPECT_TRUE(IsManaged(held[0]->_session));
    const Stopwatch stopwatch("The session had gone");
    peer = nullptr;
-   EXPECT_TRUE(ComesTrue([&] { return !IsManaged(held[0]->_session); }));
+   EXPECT_TRUE(Eventually([&] { return !IsManaged(held[0]->_session); }));
    for (const Ref<Tavor::Activation>& activation : held) {
       EXPECT_EQ(activation->_session, held[0]->_session);
       Answer(activation, "unheard");
@@ -197,7 +197,7 @@ TEST(Processes, CallsEndWithAKilledServerAndWorkAgainWithTheNext) {
       blocking.push_back(BlockInHold(client));
       later.push_back(StartHold(client));
    }
-   ComesTrue([&] { return ListChildren(DornContext(client.svc->GetDb()), COMMANDS).size() == 21; });
+   Eventually([&] { return ListChildren(DornContext(client.svc->GetDb()), COMMANDS).size() == 21; });
    {
       const Stopwatch stopwatch("Every caller had its answer");
       server = nullptr;

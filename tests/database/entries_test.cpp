@@ -172,7 +172,7 @@ TEST_P(HandWrittenClient, LeavesNoSessionWhenItHasGoneBeforeItsCommandIsRead) {
    last.Commit();
    const Ref<Lumarin::Session> session = host.served->TakeHeld(1)[0]->_session;
    EXPECT_NE(session->GetUserBinding(), "host");
-   EXPECT_TRUE(ComesTrue([&] { return !IsManaged(session); }));
+   EXPECT_TRUE(Eventually([&] { return !IsManaged(session); }));
 }
 
 // Answers each command with the same nodes, after it has noted the request.
@@ -252,7 +252,8 @@ TEST_F(HandWrittenServer, EndsEachCallWhateverItAnswers) {
    answer = failed("rack.Overheated", "hot");
    EXPECT_EQ(StartHold(client).Get(), "qadel.fault.SystemError: internal error");
    client.adapter->Close();
-   EXPECT_TRUE(ComesTrue([&] { return client.adapter->GetRefCount() == 2; }));  // the client's and its stub's
+   EXPECT_TRUE(
+      Eventually([&] { return client.adapter->GetRefCount() == 2; }));  // the client's and its stub's
 }
 
 }  // namespace

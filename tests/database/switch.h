@@ -8,7 +8,9 @@
 #include <tavor/managedObjectImpl.h>
 
 #include <rack.h>
+#include "../platform/lumarin/tests/event.h"
 #include "support/dornTrees.h"
+#include "support/forwardingServer.h"
 
 namespace Test {
 
@@ -60,7 +62,7 @@ public:
 
    // The calls of Hold since the last time, once there are so many.
    Lumarin::RefVector<Tavor::Activation> TakeHeld(std::size_t count) {
-      ComesTrue([&] {
+      Eventually([&] {
          const std::lock_guard<std::mutex> lock(_heldLock);
          return _held.size() >= count;
       });
@@ -73,26 +75,6 @@ public:
 private:
    std::mutex _heldLock;
    Lumarin::RefVector<Tavor::Activation> _held;
-};
-
-// Hides that a server can run a call on its caller's thread, so that every call goes through the pool.
-class QueueOnlyServer : public virtual Tavor::AdapterServer, public Lumarin::ObjectImpl {
-public:
-   explicit QueueOnlyServer(AdapterServer* server) : _server(server) {}
-   void Invoke_Task(Tavor::Activation* activation) override { _server->Invoke_Task(activation); }
-
-   // Transports need none of these.
-   void Invoke(Tavor::Activation*) override { std::abort(); }
-   bool ValidateActivation(Tavor::Activation*) override { std::abort(); }
-   void FilterResponse(Tavor::Activation*, Tavor::Any*, Ref<Tavor::Any>&) override { std::abort(); }
-   void AddActivationValidator(Tavor::ActivationValidator*) override { std::abort(); }
-   void AddActivationResponseFilter(Tavor::ActivationResponseFilter*) override { std::abort(); }
-   void GetPropertyProvider(Tavor::MoRef*, Ref<Tavor::PropertyProvider>&) override { std::abort(); }
-   void RegisterManagedObject(Tavor::ManagedObject*) override { std::abort(); }
-   void UnregisterManagedObject(Tavor::ManagedObject*) override { std::abort(); }
-
-private:
-   const Ref<AdapterServer> _server;
 };
 
 // Serves a switch in a tree, and shares that.

@@ -17,8 +17,7 @@ using TestSupport::GetRequest;
 using TestSupport::Identity;
 using TestSupport::Replace;
 
-// Signed requests against an independent program that knows XML signatures, xmlsec1 of the package of that
-// name.
+// Signed requests against xmlsec1, an independent program that knows XML signatures.
 class OtherProgram : public testing::Test {
 protected:
    void SetUp() override {

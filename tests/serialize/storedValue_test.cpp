@@ -239,8 +239,7 @@ TEST(StoredValue, ASaveThatFailsChangesNothing) {
    EXPECT_EQ(store.GetText(), before);
 }
 
-// Each kind of field counts the levels in its own way, so each is tried at the end of chains around the
-// limit.
+// Each kind of field counts the levels in its own way, so each is tried at the end of chains near the limit.
 TEST(StoredValue, TheWriterRefusesTheDepthThatTheReaderWould) {
    const auto makeOptionals = [](auto setter, auto value) {
       Ref<Store::Optionals> optionals = new Store::Optionals();

@@ -7,7 +7,7 @@
 #include <qadel/core/faults.h>
 #include <tavor/propertyProvider.h>
 
-#include "../../platform/lumarin/tests/captured_log.h"
+#include "../platform/lumarin/tests/captured_log.h"
 #include "calls.h"
 #include "tavor/server/directServer.h"
 

@@ -9,9 +9,9 @@
 #include <qadel/core/faults.h>
 #include <tavor/soapAdapter.h>
 
-#include "../../platform/lumarin/tests/captured_log.h"
-#include "../../platform/lumarin/tests/event.h"
-#include "../../platform/lumarin/tests/raw_client.h"
+#include "../platform/lumarin/tests/captured_log.h"
+#include "../platform/lumarin/tests/event.h"
+#include "../platform/lumarin/tests/raw_client.h"
 #include "desk.h"
 #include "support/users.h"
 

@@ -5,9 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include <dorn/dorn_context.h>
@@ -79,17 +77,5 @@ private:
    const char* const _key;
    Lumarin::Ref<Lumarin::Service::Config::View> _settings;
 };
-
-// False when it is still not so after a long while.
-template<class Condition>
-bool ComesTrue(const Condition& condition) {
-   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-   while (!condition()) {
-      if (std::chrono::steady_clock::now() > end)
-         return false;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
-   return true;
-}
 
 }  // namespace Test

@@ -14,8 +14,7 @@
 
 namespace TestSupport {
 
-// A call with its security header, before it is signed. It is valid between the two times, in seconds from
-// now.
+// A call with its security header, before it is signed. It is valid between the two times, seconds from now.
 inline std::string GetRequest(const std::string& assertion, const std::string& argument = "10",
                               int created = 0, int expires = 60) {
    return "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n"

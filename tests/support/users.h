@@ -5,8 +5,7 @@
 
 #include <lumarin/impersonate.h>
 
-// While it lives, the process runs calls as their users. A thread is the user of one session at a time, or
-// the process.
+// While it lives, the process runs calls as their users. A thread is one session's user, or the process.
 class Users {
 public:
    Users() { Lumarin::Impersonate::SetImpersonateManager(_manager); }

@@ -5,7 +5,6 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <tavor/doInstance.h>
-#include <tavor/dynamicType.h>
 #include <tavor/moRef.h>
 #include <tavor/simpleText.h>
 #include <tavor/size.h>
@@ -13,6 +12,7 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/stub.h>
 #include <twin.h>
+#include "support/dynamicTypes.h"
 #include "support/randomValue.h"
 #include "support/storedText.h"
 
@@ -23,45 +23,10 @@ using namespace Tavor;
 using testing::ElementsAre;
 
 const char VERSION[] = "twin.version.version1";
+const DynamicTypes TYPES("twin.", VERSION);
 
 Version* GetVersion() {
    return FindVersionByQadelName(VERSION);
-}
-
-Ref<TypeInfoWrapper> Wrap(Type* type) {
-   Ref<TypeInfoWrapper> wrapper;
-   CreateTypeInfoWrapper(type, wrapper);
-   return wrapper;
-}
-
-Ref<TypeInfoWrapper> Describe(Type::Kind kind, const std::string& name) {
-   Ref<TypeInfoWrapper> wrapper;
-   CreateTypeInfoWrapper(kind, "twin." + name, name, VERSION, wrapper);
-   return wrapper;
-}
-
-Ref<PropertyTypeInfoWrapper> DescribeProperty(const std::string& name, Type* type, int flags) {
-   Ref<PropertyTypeInfoWrapper> wrapper;
-   CreatePropertyTypeInfoWrapper(name, "", "", Wrap(type), flags, VERSION, wrapper);
-   return wrapper;
-}
-
-Ref<DynamicDataObjectType> CreateDataType(const Ref<TypeInfoWrapper>& type, Type* base,
-                                          const Lumarin::RefVector<PropertyTypeInfoWrapper>& properties) {
-   Ref<DataTypeInfoWrapper> wrapper;
-   CreateDataTypeInfoWrapper(type, Wrap(base), properties, nullptr, nullptr, nullptr, nullptr, nullptr,
-                             nullptr, wrapper);
-   Ref<DynamicDataObjectType> created;
-   CreateDynamicDataObjectType(wrapper, created);
-   return created;
-}
-
-Ref<DynamicEnumObjectType> CreateEnumeration(const std::string& name, const std::vector<std::string>& tags) {
-   Ref<EnumTypeInfoWrapper> wrapper;
-   CreateEnumTypeInfoWrapper(Describe(Type::KIND_ENUM, name), tags, wrapper);
-   Ref<DynamicEnumObjectType> created;
-   CreateDynamicEnumObjectType(wrapper, created);
-   return created;
 }
 
 // The twin of a generated type: the same fields, made at run time.
@@ -76,9 +41,9 @@ DynamicDataObjectType* GetTwinType() {
             fieldType = Lumarin::NarrowToType<ArrayType>(fieldType)->GetItemType();
          int flags = (original->IsArray() ? F_ARRAY : 0) | (original->IsOptional() ? F_OPTIONAL : 0) |
                      (original->IsSecret() ? F_SECRET : 0);
-         properties.push_back(DescribeProperty(original->GetName(), fieldType, flags));
+         properties.push_back(TYPES.DescribeProperty(original->GetName(), fieldType, flags));
       }
-      return CreateDataType(Describe(Type::KIND_DATA_OBJECT, "Twin"), GetType<DynamicData>(), properties);
+      return TYPES.CreateDataType("Twin", properties);
    }();
    return type;
 }
@@ -105,15 +70,16 @@ std::string AsOriginal(std::string text) {
 }
 
 TEST(TypeInfoWrapper, MakesRecordsLikeThoseOfGeneratedTypes) {
-   const Ref<TypeInfoWrapper> part = Wrap(GetType<Twin::Part>());
+   const Ref<TypeInfoWrapper> part = DynamicTypes::Wrap(GetType<Twin::Part>());
    EXPECT_EQ(part->GetTypeInfo()->kind, Type::KIND_DATA_OBJECT);
    EXPECT_STREQ(part->GetTypeInfo()->name, "twin.Part");
    EXPECT_STREQ(part->GetTypeInfo()->wsdlName, "Part");
    EXPECT_STREQ(part->GetTypeInfo()->version, VERSION);
 
    Ref<DataTypeInfoWrapper> type;
-   CreateDataTypeInfoWrapper(part, Wrap(nullptr), {DescribeProperty("a", GetType<int>(), F_OPTIONAL)},
-                             nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, type);
+   CreateDataTypeInfoWrapper(part, DynamicTypes::Wrap(nullptr),
+                             {TYPES.DescribeProperty("a", GetType<int>(), F_OPTIONAL)}, nullptr, nullptr,
+                             nullptr, nullptr, nullptr, nullptr, type);
    const DataTypeInfo* record = type->GetDataTypeInfo();
    EXPECT_EQ(record->base, nullptr);
    EXPECT_STREQ(record->properties[0].name, "a");
@@ -222,9 +188,8 @@ TEST(DynamicType, ClonesHaveFieldsOfTheirOwn) {
 }
 
 TEST(DynamicType, FaultsAreThrownAsSuch) {
-   Ref<DynamicDataObjectType> type =
-      CreateDataType(Describe(Type::KIND_FAULT, "OutOfPaper"), GetType<RuntimeFault>(),
-                     {DescribeProperty("tray", GetType<int>(), 0)});
+   Ref<DynamicDataObjectType> type = TYPES.CreateDataType(
+      "OutOfPaper", {TYPES.DescribeProperty("tray", GetType<int>())}, GetType<RuntimeFault>());
    Ref<Any> value;
    type->CreateInstance(value);
    DynamicMethodFault* fault = Lumarin::NarrowToType<DynamicMethodFault>(value);
@@ -245,16 +210,14 @@ TEST(DynamicType, FaultsAreThrownAsSuch) {
 
 TEST(DynamicType, RefusedTypesLeaveNothingBehind) {
    GetTwinType();
-   EXPECT_THROW(CreateDataType(Describe(Type::KIND_DATA_OBJECT, "Twin"), GetType<DynamicData>(), {}),
-                Lumarin::AlreadyExistsException);
+   EXPECT_THROW(TYPES.CreateDataType("Twin", {}), Lumarin::AlreadyExistsException);
    EXPECT_EQ(GetTypeMap()->GetType("twin.Twin"), GetTwinType());
-   EXPECT_THROW(CreateDataType(Describe(Type::KIND_DATA_OBJECT, "Child"), GetTwinType(), {}),
-                Lumarin::InvalidArgumentException);
+   EXPECT_THROW(TYPES.CreateDataType("Child", {}, GetTwinType()), Lumarin::InvalidArgumentException);
    EXPECT_THROW(GetTypeMap()->GetType("twin.Child"), Lumarin::TypeMismatchException);
 }
 
 TEST(DynamicType, Enumeration) {
-   Ref<DynamicEnumObjectType> type = CreateEnumeration("Size", {"small", "big"});
+   Ref<DynamicEnumObjectType> type = TYPES.CreateEnumeration("Size", {"small", "big"});
    EXPECT_EQ(GetTypeMap()->GetType("twin.Size"), type);
    Ref<Any> value;
    type->StringToEnum("big", value);
@@ -262,9 +225,9 @@ TEST(DynamicType, Enumeration) {
    EXPECT_EQ(type->EnumToString(value), "big");
    EXPECT_THROW(type->GetTag(2), Lumarin::InvalidArgumentException);
 
-   Ref<DynamicDataObjectType> shoe = CreateDataType(
-      Describe(Type::KIND_DATA_OBJECT, "Shoe"), GetType<DynamicData>(),
-      {DescribeProperty("size", type, 0), DescribeProperty("others", type, F_ARRAY | F_OPTIONAL)});
+   Ref<DynamicDataObjectType> shoe = TYPES.CreateDataType(
+      "Shoe",
+      {TYPES.DescribeProperty("size", type), TYPES.DescribeProperty("others", type, F_ARRAY | F_OPTIONAL)});
    Ref<Any> object;
    shoe->CreateInstance(object);
    shoe->GetProperty("size")->SetEnum(Lumarin::NarrowToType<DataObject>(object), "big");
@@ -277,14 +240,10 @@ TEST(DynamicType, Enumeration) {
 
 // Values of run-time types report other types than those that properties are declared with.
 TEST(DynamicType, ChangesOfManagedPropertiesAreFound) {
-   Ref<ManagedTypeInfoWrapper> wrapper;
-   CreateManagedTypeInfoWrapper(
-      Describe(Type::KIND_MANAGED_OBJECT, "Garden"), Wrap(GetType<ManagedObject>()),
-      {DescribeProperty("season", CreateEnumeration("Season", {"summer", "winter"}), F_READONLY),
-       DescribeProperty("twins", GetTwinType(), F_READONLY | F_ARRAY)},
-      {}, nullptr, nullptr, wrapper);
-   Ref<DynamicManagedObjectType> garden;
-   CreateDynamicManagedObjectType(wrapper, garden);
+   const Ref<DynamicManagedObjectType> garden = TYPES.CreateManagedType(
+      "Garden",
+      {TYPES.DescribeProperty("season", TYPES.CreateEnumeration("Season", {"summer", "winter"}), F_READONLY),
+       TYPES.DescribeProperty("twins", GetTwinType(), F_READONLY | F_ARRAY)});
    Ref<Any> twin;
    GetTwinType()->CreateInstance(twin);
    Ref<DataArrayBase> noTwins, twins;
@@ -321,18 +280,13 @@ public:
 
 TEST(DynamicType, ManagedTypeMakesStubs) {
    Ref<ParamTypeInfoWrapper> result, copies;
-   CreateParamTypeInfoWrapper("", "", Wrap(GetType<std::string>()), 0, VERSION, result);
-   CreateParamTypeInfoWrapper("copies", "", Wrap(GetType<int>()), F_OPTIONAL, VERSION, copies);
+   CreateParamTypeInfoWrapper("", "", DynamicTypes::Wrap(GetType<std::string>()), 0, VERSION, result);
+   CreateParamTypeInfoWrapper("copies", "", DynamicTypes::Wrap(GetType<int>()), F_OPTIONAL, VERSION, copies);
    Ref<MethodTypeInfoWrapper> print;
    CreateMethodTypeInfoWrapper("print", "Print", "Printer.Use", result, {copies}, {}, false, false, VERSION,
                                print);
-   Ref<ManagedTypeInfoWrapper> wrapper;
-   CreateManagedTypeInfoWrapper(
-      Describe(Type::KIND_MANAGED_OBJECT, "Printer"), Wrap(GetType<ManagedObject>()),
-      {DescribeProperty("pages", GetType<int>(), F_READONLY)}, {print}, nullptr, nullptr, wrapper);
-   Ref<DynamicManagedObjectType> type;
-   CreateDynamicManagedObjectType(wrapper, type);
-   wrapper = nullptr;
+   const Ref<DynamicManagedObjectType> type = TYPES.CreateManagedType(
+      "Printer", {TYPES.DescribeProperty("pages", GetType<int>(), F_READONLY)}, {print});
 
    ASSERT_EQ(GetTypeMap()->GetType("twin.Printer"), type);
    EXPECT_TRUE(type->IsA(GetMoType<ManagedObject>()));
@@ -349,8 +303,7 @@ TEST(DynamicType, ManagedTypeMakesStubs) {
 }
 
 TEST(DynamicType, APropertyNeedsAType) {
-   EXPECT_THROW(CreateDataType(Describe(Type::KIND_DATA_OBJECT, "Typeless"), GetType<DynamicData>(),
-                               {DescribeProperty("port", nullptr, 0)}),
+   EXPECT_THROW(TYPES.CreateDataType("Typeless", {TYPES.DescribeProperty("port", nullptr)}),
                 Lumarin::InvalidArgumentException);
 }
 

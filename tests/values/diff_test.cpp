@@ -7,6 +7,7 @@
 
 #include <qadel/core/faults.h>
 #include <tavor/diff.h>
+#include "../platform/lumarin/tests/captured_log.h"
 #include "fixture.h"
 
 namespace Test {
@@ -14,6 +15,8 @@ namespace {
 
 using Tavor::PropertyDiffSet;
 using Tavor::PropertyPath;
+using testing::Contains;
+using testing::EndsWith;
 using testing::HasSubstr;
 
 // All paths of a difference in one text: "+added -deleted ~modified".
@@ -279,10 +282,7 @@ TEST(DiffManagedProperty, AnArrayIsOneValueUnlessEachPathLeadsToOneItem) {
 }
 
 TEST(DiffAnys, InValidationModeLogsWhereTheAlgorithmsDisagree) {
-   std::string log;
-   Lumarin::Service::SetLogSink(
-      Lumarin::Service::LogSink([&log](Lumarin::Service::Logger::LogLevel, const std::string&,
-                                       const std::string& text) { log += text + "\n"; }));
+   CapturedLog log;
    EXPECT_FALSE(Tavor::SetValidateDiffResults(true));
    Tavor::SetUseDiffVisitor(false);
 
@@ -295,10 +295,9 @@ TEST(DiffAnys, InValidationModeLogsWhereTheAlgorithmsDisagree) {
 
    Tavor::SetUseDiffVisitor(true);
    EXPECT_TRUE(Tavor::SetValidateDiffResults(false));
-   Lumarin::Service::SetLogSink({});
    EXPECT_EQ(Print(diffSet), "~m.main");
-   EXPECT_THAT(log, HasSubstr("< (added) m.main.parts[\"a\"]\n"));
-   EXPECT_THAT(log, HasSubstr("DiffAnys returns different results"));
+   EXPECT_THAT(log.GetLines(), Contains(EndsWith("< (added) m.main.parts[\"a\"]")));
+   EXPECT_THAT(log.GetLines(), Contains(HasSubstr("DiffAnys returns different results")));
 }
 
 }  // namespace

@@ -11,8 +11,7 @@ using testing::IsEmpty;
 typedef PropertyJournal Journal;
 
 // Operations are written as a sign and a path: +a[1] adds, -a[1] removes, =a assigns, ?a is an indirect
-// change.
-// "|" closes the version.
+// change. "|" closes the version.
 const std::string SIGNS = "+-=?";
 
 template<class Visit>

@@ -2,80 +2,27 @@
 //
 // TAVOR_PICTURE_RUNS in the environment asks for a longer search.
 
+#include <algorithm>
 #include <cstdlib>
 #include <random>
 #include <thread>
 
-#include <tavor/printValue.h>
 #include "rackFixture.h"
+#include "support/leaves.h"
 
 namespace Test {
 namespace {
 
 using Lumarin::NarrowToType;
 
-// Values taken apart: a word for each path that has a value. An array has no word, only its items have.
-typedef std::map<std::string, std::string> Picture;
-
-bool IsAtOrBelow(const std::string& path, const std::string& top) {
-   return PropertyPath(path).IsPrefix(top);
-}
-
-Ref<Any> GetField(Any* object, const std::string& name) {
-   Ref<Any> value;
-   DataObject* data = NarrowToType<DataObject>(object);
-   if (DataProperty* field = data->_GetDataType()->GetProperty(name))
-      field->GetAny(data, value);
-   return value;
-}
-
-Lumarin::RefVector<Any> GetItems(Any* array) {
-   Lumarin::RefVector<Any> items;
-   for (int i = 0; array && i < NarrowToType<Collection>(array)->GetLength(); i++)
-      if (auto numbers = dynamic_cast<Array<int>*>(array))
-         items.push_back(new Primitive<int>(numbers->GetAt(i)));
-      else if (auto texts = dynamic_cast<Array<std::string>*>(array))
-         items.push_back(Text(texts->GetAt(i)));
-      else
-         items.push_back(NarrowToType<DataArrayBase>(array)->GetAt(i));
-   return items;
-}
-
-std::string GetItemPath(const std::string& array, Any* item, int index) {
-   const Ref<Any> key = dynamic_cast<DataObject*>(item) ? GetField(item, "key") : Ref<Any>(item);
-   if (!key)
-      return array + "[#" + std::to_string(index) + "]";
-   CheckedPropertyPath path("[]");
-   auto number = dynamic_cast<Primitive<int>*>(key.Get());
-   return array + PropertyPath(number ? path[number->GetValue()] : path[Brief(key)]);
-}
-
-void Paint(Any* value, const std::string& path, bool isLink, Picture& picture) {
-   if (dynamic_cast<Collection*>(value)) {
-      int index = 0;
-      for (Any* item : GetItems(value))
-         Paint(item, GetItemPath(path, item, index++), isLink, picture);
-      return;
-   }
-   if (value)
-      picture[path] = Brief(isLink ? GetField(value, "key").Get() : value);
-   DataObject* object = dynamic_cast<DataObject*>(value);
-   if (object && !isLink)
-      for (DataProperty* field : object->_GetDataType()->GetProperties())
-         Paint(GetField(object, field->GetName()), path + "." + field->GetName(), field->IsLink(), picture);
-}
-
 // What the rack holds at and below a path.
-Picture GetTruth(ServedRack* rack, const PropertyPath& path) {
+Leaves GetTruth(ServedRack* rack, const PropertyPath& path) {
    const std::string name = path.GetIdentifier(0);
-   Picture whole, part;
-   Paint(rack->values[name], name, false, whole);
+   Leaves leaves;
+   leaves.Add(name, rack->values[name]);
    if (path == "disk.length" && rack->values[name])
-      whole[path] = std::to_string(whole.size());
-   for (const auto& word : whole)
-      if (IsAtOrBelow(word.first, path))
-         part.insert(word);
-   return part;
+      leaves[path] = std::to_string(leaves.size());
+   return leaves.At(path);
 }
 
 // Random changes of a rack, from so few keys and values that they often undo each other.
@@ -101,14 +48,12 @@ public:
 private:
    void ToggleDisk(ServedRack* rack) {
       const int number = Pick(3);
-      const Ref<Array<int>> disk = new Array<int>();
-      const Lumarin::RefVector<Any> old = GetItems(rack->values["disk"]);
-      for (Any* item : old)
-         if (Unbox<int>(item) != number)
-            disk->Append(Unbox<int>(item));
-      const bool adds = disk->GetLength() == static_cast<int>(old.size());
-      if (adds)
-         disk->Append(number);
+      auto* const old = Unbox<Array<int>*>(rack->values["disk"]);
+      const Ref<Array<int>> disk = old ? new Array<int>(*old) : new Array<int>();
+      const std::vector<int>& items = disk->GetItems();
+      const auto found = std::find(items.begin(), items.end(), number);
+      const bool adds = found == items.end();
+      adds ? disk->Append(number) : disk->RemoveAt(found - items.begin());
       const CheckedPropertyPath path = CheckedPropertyPath("disk[]")[number];
       if (!std::exchange(rack->values["disk"], disk))
          rack->_RecordAssign(CheckedPropertyPath("disk"));
@@ -141,9 +86,11 @@ private:
       for (int key = 0; key < KEYS; key++) {
          Ref<Any> item = MakeItem(nullptr, type->GetItemType(), key, 1);
          Ref<Any> before;
-         for (Any* each : GetItems(dynamic_cast<Collection*>(old)))
-            if (GetItemPath("", each, 0) == GetItemPath("", item, 0))
-               before = each;
+         if (old)
+            Leaves::ForEachItem(old, [&](Any* each) {
+               if (Leaves::GetKey(each) == Leaves::GetKey(item))
+                  before = each;
+            });
          if (before ? !Pick(5) : Pick(key == KEYS - 1 ? 30 : 3))
             continue;
          if (before)
@@ -175,7 +122,7 @@ private:
       Ref<Any> object;
       dataType->CreateInstance(object);
       for (DataProperty* field : dataType->GetProperties()) {
-         Ref<Any> value = oldObject ? GetField(old, field->GetName()) : nullptr;
+         Ref<Any> value = oldObject ? Leaves::GetField(oldObject, field->GetName()) : nullptr;
          if (field->GetName() == "key")
             value = MakeItem(nullptr, field->GetType(), key, 0);
          else if (field->GetName().rfind("dynamic", 0) != 0 && (!field->IsOptional() || !Pick(3)))
@@ -252,7 +199,7 @@ public:
 
 private:
    void Apply(DataArray<Change>* changes, const PropertyPath& requested) {
-      Picture& picture = _pictures[requested];
+      Leaves& picture = _pictures[requested];
       std::vector<std::string> applied;
       for (int i = 0; i < changes->GetLength(); i++) {
          Change* change = changes->GetAt(i);
@@ -265,14 +212,13 @@ private:
          applied.push_back(path);
          if (!_paths.count(path))
             CheckFits(change, picture);
-         for (auto word = picture.begin(); word != picture.end();)
-            word = IsAtOrBelow(word->first, path) ? picture.erase(word) : std::next(word);
-         Paint(change->GetVal(), path, false, picture);
+         picture.EraseAt(path);
+         picture.Add(path, change->GetVal());
       }
    }
 
    // Real clients edit values, and can do only so much.
-   static void CheckFits(Change* change, const Picture& picture) {
+   static void CheckFits(Change* change, const Leaves& picture) {
       const PropertyPath& path = change->GetName();
       const Change::Op op = change->GetOp();
       if (path.back() != ']') {
@@ -294,7 +240,7 @@ private:
    bool _nested = false;
    bool _listens = false;
    long long _version = 0;
-   std::map<PropertyPath, Picture> _pictures;
+   std::map<PropertyPath, Leaves> _pictures;
 };
 
 int GetRuns(int usual) {

@@ -1,12 +1,12 @@
 #include "tavor/watch/valueAtPath.h"
 
 #include <tavor/box.h>
-#include <tavor/dynamicType.h>
 #include <tavor/propertyCache.h>
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
 #include "rackFixture.h"
+#include "support/dynamicTypes.h"
 
 namespace Test {
 namespace {
@@ -134,34 +134,6 @@ TEST_F(ValueAtPathTest, OlderVersionsDontSeeNewerParts) {
    EXPECT_EQ(TypeAt("setup.fan.speed", second), "int");
 }
 
-Ref<TypeInfoWrapper> Wrap(Type* type) {
-   Ref<TypeInfoWrapper> wrapper;
-   CreateTypeInfoWrapper(type, wrapper);
-   return wrapper;
-}
-
-Ref<TypeInfoWrapper> Describe(Type::Kind kind, const std::string& name) {
-   Ref<TypeInfoWrapper> wrapper;
-   CreateTypeInfoWrapper(kind, "test.watch." + name, name, "test.watch.version1", wrapper);
-   return wrapper;
-}
-
-Ref<PropertyTypeInfoWrapper> DescribeProperty(const std::string& name, Type* type, int flags) {
-   Ref<PropertyTypeInfoWrapper> wrapper;
-   CreatePropertyTypeInfoWrapper(name, "", "", Wrap(type), flags, "test.watch.version1", wrapper);
-   return wrapper;
-}
-
-Ref<DynamicDataObjectType> CreateDataType(const std::string& name,
-                                          const Lumarin::RefVector<PropertyTypeInfoWrapper>& properties) {
-   Ref<DataTypeInfoWrapper> wrapper;
-   CreateDataTypeInfoWrapper(Describe(Type::KIND_DATA_OBJECT, name), Wrap(GetType<DynamicData>()), properties,
-                             nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, wrapper);
-   Ref<DynamicDataObjectType> type;
-   CreateDynamicDataObjectType(wrapper, type);
-   return type;
-}
-
 // Its properties all have the same value.
 class Panel : public ManagedObjectImpl {
 public:
@@ -175,15 +147,13 @@ private:
 };
 
 TEST_F(ValueAtPathTest, PathsLeadIntoObjectsOfRunTimeTypes) {
-   Ref<EnumTypeInfoWrapper> tags;
-   CreateEnumTypeInfoWrapper(Describe(Type::KIND_ENUM, "Mode"), {"off", "on"}, tags);
-   Ref<DynamicEnumObjectType> mode;
-   CreateDynamicEnumObjectType(tags, mode);
-   const Ref<DynamicDataObjectType> socketType =
-      CreateDataType("Socket", {DescribeProperty("key", GetType<std::string>(), 0),
-                                DescribeProperty("mode", mode, 0), DescribeProperty("modes", mode, F_ARRAY)});
+   const DynamicTypes types("test.watch.", "test.watch.version1");
+   const Ref<DynamicEnumObjectType> mode = types.CreateEnumeration("Mode", {"off", "on"});
+   const Ref<DynamicDataObjectType> socketType = types.CreateDataType(
+      "Socket", {types.DescribeProperty("key", GetType<std::string>()), types.DescribeProperty("mode", mode),
+                 types.DescribeProperty("modes", mode, F_ARRAY)});
    const Ref<DynamicDataObjectType> boardType =
-      CreateDataType("Board", {DescribeProperty("sockets", socketType, F_ARRAY)});
+      types.CreateDataType("Board", {types.DescribeProperty("sockets", socketType, F_ARRAY)});
 
    Ref<Any> board, sockets;
    boardType->CreateInstance(board);
@@ -230,11 +200,8 @@ TEST_F(ValueAtPathTest, PathsLeadIntoObjectsOfRunTimeTypes) {
    cache->ApplyUpdates(batch);
    EXPECT_EQ(socketType->GetProperty("mode")->GetEnum(Unbox<DataObject*>(socket)), "on");
 
-   Ref<ManagedTypeInfoWrapper> panel;
-   CreateManagedTypeInfoWrapper(Describe(Type::KIND_MANAGED_OBJECT, "Panel"), Wrap(GetType<ManagedObject>()),
-                                {DescribeProperty("mode", mode, F_READONLY)}, {}, nullptr, nullptr, panel);
-   Ref<DynamicManagedObjectType> panelType;
-   CreateDynamicManagedObjectType(panel, panelType);
+   const Ref<DynamicManagedObjectType> panelType =
+      types.CreateManagedType("Panel", {types.DescribeProperty("mode", mode, F_READONLY)});
    Ref<Core::PropertyCollector::ObjectContent> content;
    Ref<Panel>(new Panel(panelType, Ref<Any>(new Primitive<int>(1))))->_RetrieveContents({"mode"}, content);
    EXPECT_THAT(send(content->GetPropSet()->GetAt(0)->GetVal()), HasSubstr("xsi:type=\"Mode\">on<"));

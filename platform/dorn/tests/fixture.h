@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include "../platform/lumarin/tests/event.h"
 #include "support/dornTrees.h"
 
 // Keeps the notices of one pattern, each as "KIND PATH KIND PATH ...".
@@ -23,7 +24,7 @@ public:
 
    // Those since the last time, once there are so many.
    std::vector<std::string> Take(std::size_t count = 1) {
-      ::Test::ComesTrue([&] {
+      Eventually([&] {
          const std::lock_guard<std::mutex> lock(_kept->lock);
          return _kept->texts.size() >= count;
       });

@@ -51,7 +51,7 @@ TEST_F(Memory, ThatRunsOutEndsOneConnection) {
          successes = count;
          failures = burst;
          Call();
-         ASSERT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; })) << count;
+         ASSERT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; })) << count;
          ++count;
       } while (failures.exchange(0) < burst);
       EXPECT_GT(count, 50);

@@ -157,7 +157,7 @@ TEST_F(Socket, AGuestReadsWithoutThePool) {
          ++waiting;
          opened.wait();
       });
-   ComesTrue([&] { return waiting == 1000; });
+   Eventually([&] { return waiting == 1000; });
    host[entry + "image"] = std::string(1 << 20, 'f');
    std::this_thread::sleep_for(std::chrono::milliseconds(50));
    std::future<int> commit = std::async([&] { return Dorn_Set(client, (entry + "note").c_str(), ""); });
@@ -279,7 +279,7 @@ TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
    EXPECT_EQ(Call(client, "hold", 50), "<unset>");
    EXPECT_EQ(Call(client, "run"), "done");
    gate.set_value();
-   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, COMMANDS).empty(); }));
+   EXPECT_TRUE(Eventually([&] { return ListChildren(host, COMMANDS).empty(); }));
 }
 
 // An entry whose answer came by the shared socket stays until it is read.
@@ -306,7 +306,7 @@ TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
    for (int i = 0; i < 8; i++)  // each loop of the network opens files of its own when it is first used
       ConnectAsGuest(tree);
-   ASSERT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   ASSERT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
    const auto countFiles = [] {
       const std::filesystem::directory_iterator files("/proc/self/fd");
       return std::distance(begin(files), end(files));
@@ -319,7 +319,7 @@ TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
       line.Send(Raw::Message(Raw::POST, 0, "", {{Raw::CREATE, entry}, {Raw::SET, entry + "op/", "invoke"}}));
       EXPECT_THAT(commands->Take(), ElementsAre("1 " + entry + "op/"));
    }
-   EXPECT_TRUE(ComesTrue([&] { return countFiles() <= before; }));
+   EXPECT_TRUE(Eventually([&] { return countFiles() <= before; }));
 }
 
 TEST_F(Socket, NobodyJoinsAnothersConnection) {
@@ -338,7 +338,7 @@ TEST_F(Socket, NobodyJoinsAnothersConnection) {
    expectEnd(Raw::Message(Raw::JOIN, key) + Raw::Message(Raw::JOIN, key));
    expectEnd(Raw::Message(Raw::JOIN, key) + hello);
    victim.reset();
-   ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; });
+   Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; });
    expectEnd(Raw::Message(Raw::JOIN, key));
 }
 
@@ -374,7 +374,7 @@ TEST_F(Socket, WhoBreaksTheFormIsHungUpOn) {
       stranger.Send(opening);
       EXPECT_FALSE(stranger.AwaitReply());
    }
-   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
 }
 
 TEST_F(Socket, AMessageMayComeInAnyPieces) {
@@ -435,7 +435,7 @@ TEST_F(Quota, HoldsForNumbersThatAreNeverUsed) {
       ASSERT_LT(count, 10000);
    } while (strangers.back().Ask(Raw::Message(Raw::LEASE, 0, COMMANDS)).result == 0);
    strangers.clear();
-   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
    client[AddEntry(client, COMMANDS) + "image"] = large;
@@ -447,13 +447,13 @@ TEST_F(Quota, AnswersThatNobodyIsLeftToReadGiveWay) {
       const std::string entry = AddEntry(DornContext(guest->GetDb()), COMMANDS);
       if (leavesFirst)
          guest = nullptr;
-      EXPECT_TRUE(ComesTrue([&] { return Dorn_Set(host, (entry + "result").c_str(), large.c_str()) == 0; }));
+      EXPECT_TRUE(Eventually([&] { return Dorn_Set(host, (entry + "result").c_str(), large.c_str()) == 0; }));
       host[entry + "status"] = "done";
    }
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
    const std::string image = AddEntry(client, COMMANDS) + "image";
-   EXPECT_TRUE(ComesTrue([&] { return Dorn_Set(client, image.c_str(), large.c_str()) == 0; }));
+   EXPECT_TRUE(Eventually([&] { return Dorn_Set(client, image.c_str(), large.c_str()) == 0; }));
 }
 
 // Else it could fill the server's queue with arguments that the tree has forgotten.
@@ -484,7 +484,7 @@ TEST_F(Quota, EndsAGuestWhoNeverFinishesOrNeverReads) {
          ASSERT_LT(++rounds, 20);
    }
    // What they took is given back.
-   EXPECT_TRUE(ComesTrue([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
    client[AddEntry(client, COMMANDS) + "image"] = large;

@@ -229,7 +229,7 @@ TEST_P(Connection, EntriesGoSomeTimeAfterTheirStatusOrTheirConnection) {
    const std::string running = AddEntry(context, COMMANDS);
    brief.host[AddEntry(context, COMMANDS) + "status"] = "done";
    AddEntry(DornContext(connect()->GetDb()), COMMANDS);  // its connection goes with this statement
-   EXPECT_TRUE(ComesTrue([&] { return ListChildren(brief.host, COMMANDS).size() <= 1; }));
+   EXPECT_TRUE(Eventually([&] { return ListChildren(brief.host, COMMANDS).size() <= 1; }));
    EXPECT_THAT(ListChildren(context, COMMANDS), ElementsAre(running));
 }
 
@@ -310,11 +310,11 @@ TEST_F(Tree, ACallbackLivesUntilUnregisteredAndWhatItThrowsIsLogged) {
    commands->registry->RegisterCallback("/firmware", 0, [held](DornUpdateInfo*) { throw DornError(-13); });
    Notices sameElsewhere(hostSvc, "/firmware");
    host["/firmware"] = "2.1";
-   ASSERT_TRUE(ComesTrue([&] { return !log.GetLines().empty(); }));
+   ASSERT_TRUE(Eventually([&] { return !log.GetLines().empty(); }));
    EXPECT_THAT(log.GetLines()[0], testing::HasSubstr("Error[DornError] (-13) Not allowed"));
 
    commands->registry->UnregisterCallback("/firmware/");
-   EXPECT_TRUE(ComesTrue([&] { return held.use_count() == 1; }));
+   EXPECT_TRUE(Eventually([&] { return held.use_count() == 1; }));
    host["/firmware"] = "2.2";
    EXPECT_THAT(sameElsewhere.Take(2), UnorderedElementsAre("1 /firmware/", "2 /firmware/"));
 }

@@ -3,9 +3,9 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
-// Something that threads report and a test waits for. A test that waits in vain fails after a while instead
-// of hanging.
+// Something that threads report and a test waits for. Who waits in vain fails after a while, and never hangs.
 class Event {
 public:
    void Report() {
@@ -28,3 +28,15 @@ private:
    std::condition_variable _reported;
    int _count = 0;
 };
+
+// Whether something that nobody reports comes true, however slow the machine is.
+template<class Condition>
+bool Eventually(const Condition& isTrue, std::chrono::seconds most = std::chrono::seconds(60)) {
+   const auto end = std::chrono::steady_clock::now() + most;
+   while (!isTrue()) {
+      if (std::chrono::steady_clock::now() > end)
+         return false;
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   }
+   return true;
+}

@@ -7,7 +7,9 @@
 #include <gtest/gtest.h>
 #include <lumarin/app.h>
 #include <lumarin/http_server.h>
+#include <lumarin/session.h>
 
+#include "event.h"
 #include "raw_client.h"
 
 namespace Lumarin {
@@ -32,6 +34,15 @@ public:
 
 private:
    const Handler _handle;
+};
+
+// Tells when its session ends.
+class Watch : public virtual SessionObject, public ObjectImpl {
+public:
+   void SessionClosed() override { closed.Report(); }
+   void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   Event closed;
 };
 
 class HttpServerTest : public testing::Test {

@@ -168,15 +168,6 @@ TEST_F(HttpSessionTest, AnUnfinishedRequestKeepsNoSession) {
    EXPECT_EQ(200, client.Receive().status);
 }
 
-// Tells when its session ends.
-class Watch : public virtual SessionObject, public ObjectImpl {
-public:
-   void SessionClosed() override { closed.Report(); }
-   void GetStats(PerfCounter::LwStatsBuilder&) override {}
-
-   Event closed;
-};
-
 TEST_F(HttpServerTest, ClientsThatVanishLeaveTheirSessions) {
    Configure({{"stallTimeout", "1"}});
    SetSessionIdleTimeForTests(300000);

@@ -89,15 +89,6 @@ TEST_F(HttpServerTest, WhoIsStuckWithMemoryGivesWayWhenThereIsNone) {
    EXPECT_EQ(200, Ask(GET_REQUEST).status);
 }
 
-// Tells when its session ends.
-class Watch : public virtual SessionObject, public ObjectImpl {
-public:
-   void SessionClosed() override { closed.Report(); }
-   void GetStats(PerfCounter::LwStatsBuilder&) override {}
-
-   Event closed;
-};
-
 TEST_F(HttpServerTest, ARequestWithoutMemoryKeepsNoSessionBusy) {
    const Ref<Watch> watch(new Watch);
    Serve([&watch](Request* request, Response* response) {

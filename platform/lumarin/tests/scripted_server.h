@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <mutex>
@@ -16,17 +15,6 @@
 #include <stdexcept>
 #include <string>
 #include <thread>
-
-// Whether something that nobody reports comes true, however slow the machine is.
-template<class F>
-bool Eventually(const F& isTrue) {
-   for (int i = 0; i < 30000; ++i) {
-      if (isTrue())
-         return true;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   }
-   return false;
-}
 
 // For thousands of connections.
 inline void AllowAllFiles() {

@@ -38,8 +38,7 @@ std::string FaultText(const std::string& text) {
 // What became of a request: its whole body, or why it could not be read.
 typedef std::function<void(const std::string& body, const std::string& error, Reply* reply)> Answer;
 
-// Reads a request as the dispatcher of calls does:
-// each read is started under a lock that its completion takes.
+// Reads a request as the dispatcher of calls does: each read begins under a lock that its completion takes.
 class Reading : public ObjectImpl {
 public:
    Reading(Reply* reply, const Answer& answer) : _reply(reply), _answer(answer) {}

@@ -13,7 +13,10 @@
 #include <gmock/gmock.h>
 #include <lumarin/app.h>
 
+#include "../platform/lumarin/tests/captured_log.h"
+#include "../platform/lumarin/tests/event.h"
 #include "support/collectorClient.h"
+#include "support/forwardingServer.h"
 #include "support/picture.h"
 
 namespace Test {
@@ -96,73 +99,6 @@ inline std::string Told(const ReplyRef& reply) {
       return Join(references, " ", [](MoRef* each) { return each->GetId(); });
    return result == nullptr ? "nothing" : "something";
 }
-
-// For what pool threads do after they have answered.
-inline bool Eventually(const std::function<bool()>& condition,
-                       std::chrono::seconds most = std::chrono::seconds(30)) {
-   const auto end = std::chrono::steady_clock::now() + most;
-   while (!condition() && std::chrono::steady_clock::now() < end)
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-   return condition();
-}
-
-// The log's lines while it lives, each with its level, and "op" if it has an operation id: "8 op: text".
-class LogLines {
-public:
-   LogLines() {
-      using Lumarin::Service::Logger;
-      Lumarin::Service::SetLogSink(
-         [state = _state](Logger::LogLevel level, const std::string&, const std::string& text) {
-            const bool isOfCall = !Lumarin::Service::GetLogContext(Tavor::Activation::OP_ID).empty();
-            const std::lock_guard<std::mutex> lock(state->lock);
-            state->lines.push_back(std::to_string(level) + (isOfCall ? " op: " : " : ") + text);
-         });
-   }
-   ~LogLines() { Lumarin::Service::SetLogSink({}); }
-
-   std::vector<std::string> Get() const {
-      const std::lock_guard<std::mutex> lock(_state->lock);
-      return _state->lines;
-   }
-
-private:
-   struct State {
-      std::mutex lock;
-      std::vector<std::string> lines;
-   };
-   const std::shared_ptr<State> _state = std::make_shared<State>();
-};
-
-// The base of servers that a host might put between a collector and its objects.
-class ForwardingServer : public virtual Tavor::AdapterServer, public Lumarin::ObjectImpl {
-public:
-   typedef Tavor::Activation Activation;
-
-   explicit ForwardingServer(AdapterServer* next) : _next(next) {}
-
-   void Invoke(Activation* call) override { _next->Invoke(call); }
-   void Invoke_Task(Activation* call) override { _next->Invoke_Task(call); }
-   bool ValidateActivation(Activation* call) override { return _next->ValidateActivation(call); }
-   void FilterResponse(Activation* call, Any* in, Ref<Any>& out) override {
-      _next->FilterResponse(call, in, out);
-   }
-   void AddActivationValidator(Tavor::ActivationValidator* added) override {
-      _next->AddActivationValidator(added);
-   }
-   void AddActivationResponseFilter(Tavor::ActivationResponseFilter* added) override {
-      _next->AddActivationResponseFilter(added);
-   }
-   void GetPropertyProvider(MoRef* object, Ref<Tavor::PropertyProvider>& out) override {
-      _next->GetPropertyProvider(object, out);
-   }
-   void RegisterManagedObject(Tavor::ManagedObject* object) override { _next->RegisterManagedObject(object); }
-   void UnregisterManagedObject(Tavor::ManagedObject* object) override {
-      _next->UnregisterManagedObject(object);
-   }
-
-private:
-   const Ref<AdapterServer> _next;
-};
 
 class CollectorTest : public testing::Test {
 protected:

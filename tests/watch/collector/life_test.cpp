@@ -45,7 +45,7 @@ private:
 };
 
 TEST_F(LifeTest, BadSpecsMakeNoFilter) {
-   const LogLines log;
+   const CapturedLog log(Tavor::Activation::OP_ID);
    const Ref<Plain> plain(new Plain());
    _server->RegisterManagedObject(plain);
    EXPECT_EQ(Told(_client->CreateFilter(Names({"d1", "lost1", "lost2"}))), "ManagedObjectNotFound lost1");
@@ -60,7 +60,7 @@ TEST_F(LifeTest, BadSpecsMakeNoFilter) {
    EXPECT_TRUE(Tavor::PropertyCollectorInt::GetPropertyProvider(_server, _network.To("d1"), provider));
    EXPECT_FALSE(Tavor::PropertyCollectorInt::GetPropertyProvider(_server, _network.To("lost"), provider));
    EXPECT_FALSE(Tavor::PropertyCollectorInt::GetPropertyProvider(_server, plain->_GetRef(), provider));
-   EXPECT_THAT(log.Get(),
+   EXPECT_THAT(log.GetLines(),
                ElementsAre(StartsWith("4 : GetPropertyProvider got unexpected error for ref=plain: ")));
    _server->UnregisterManagedObject(plain);
 
@@ -81,7 +81,7 @@ TEST_F(LifeTest, AFilterThatAsksTooMuchOfItsObjectsIsNamedAtEachCheck) {
 }
 
 TEST_F(LifeTest, TheSettingsOfFiltersAreReadAtEachCall) {
-   const LogLines log;
+   const CapturedLog log(Tavor::Activation::OP_ID);
    GetSettings()->SetInt(Tavor::PropertyCollectorSettings::MAX_FILTER_COUNT, 1);
    Watch({"d1"});
    const Ref<MoRef> oneMore = Watch({"d2"});
@@ -90,11 +90,11 @@ TEST_F(LifeTest, TheSettingsOfFiltersAreReadAtEachCall) {
    GetSettings()->SetInt(Tavor::PropertyCollectorSettings::FILTER_HISTORY_SIZE, 1);
    Watch({"d3"});
    EXPECT_EQ(Told(_client->Check("")), "1: enter d1 name=a | enter d3 name=c");
-   EXPECT_THAT(
-      log.Get(),
-      testing::IsSupersetOf<std::string>(
-         {"4 op: Session " + _client->session->GetId() + " failed to create filter, limit reached (1)",
-          "4 op: ignoring propertyCollector/filterHistorySize of 1  (must be >=2) using default of 10"}));
+   EXPECT_THAT(log.GetLines(),
+               testing::IsSupersetOf<std::string>({"4 : (opID) Session " + _client->session->GetId() +
+                                                      " failed to create filter, limit reached (1)",
+                                                   "4 : (opID) ignoring propertyCollector/filterHistorySize "
+                                                   "of 1  (must be >=2) using default of 10"}));
 }
 
 TEST(CollectorConfigTest, LimitsOutOfRangeChangeNothing) {
@@ -222,7 +222,7 @@ public:
 };
 
 TEST_F(LifeTest, AHostsOwnCollectorAnswersEveryCallOnce) {
-   const LogLines log;
+   const CapturedLog log(Tavor::Activation::OP_ID);
    Ref<Collector> collector;
    EXPECT_THROW(Tavor::CreatePropertyCollector(_server, collector), Lumarin::WrongThreadException);
    const ReplyRef reply(new Reply());
@@ -240,7 +240,7 @@ TEST_F(LifeTest, AHostsOwnCollectorAnswersEveryCallOnce) {
    collector = nullptr;
    EXPECT_EQ(Told(reply), "RequestCanceled");
    EXPECT_THAT(
-      log.Get(),
+      log.GetLines(),
       Contains(
          "8 : PropertyCollectorImpl::ProcessGUReqs: Unhandled exception delivering updates: line is down"));
 }
@@ -278,22 +278,22 @@ TEST_F(LifeTest, ASessionReportsItsStatisticsAndMeters) {
 }
 
 TEST_F(LifeTest, ATraceFollowsARequestThroughItsCycle) {
-   const LogLines log;
+   const CapturedLog log(Tavor::Activation::OP_ID);
    Watch({"d1"});
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(0x7e);
    const std::string session = "Session " + _client->session->GetId();
    _client->Wait("")->GetResult();
    const std::string end = "64 : ProcessGUReqs End: " + session + " (1 filter updates, 1 GUReqs)";
-   EXPECT_TRUE(Eventually([&] { return testing::Value(log.Get(), Contains(end)); }));
+   EXPECT_TRUE(Eventually([&] { return testing::Value(log.GetLines(), Contains(end)); }));
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(0x1e);
    EXPECT_THAT(
-      log.Get(),
+      log.GetLines(),
       testing::IsSupersetOf<testing::Matcher<std::string>>(
-         {"64 op: TriggerProcessGUReqs: " + session, "64 : ProcessGUReqs Start: " + session,
-          "64 op: ComputeGUReq: _done = true, _baseVersion = 0, _truncatedVersion = -1, _wait = true, "
+         {"64 : (opID) TriggerProcessGUReqs: " + session, "64 : ProcessGUReqs Start: " + session,
+          "64 : (opID) ComputeGUReq: _done = true, _baseVersion = 0, _truncatedVersion = -1, _wait = true, "
           "_maxUpdates = -1, _firstTime = true, _result.version = 1, len(_result.filterSet) = 1",
-          testing::ContainsRegex("op: ComputeGUReq took [0-9]+ microSec"),
-          testing::ContainsRegex("op: SetDone took [0-9]+ microSec")}));
+          testing::ContainsRegex("opID\\) ComputeGUReq took [0-9]+ microSec"),
+          testing::ContainsRegex("opID\\) SetDone took [0-9]+ microSec")}));
 }
 
 }  // namespace

@@ -49,7 +49,7 @@ TEST_F(PagesTest, ThePageSizeIsCheckedFirstAndThenTheRootsOfTheLastSpec) {
 }
 
 TEST_F(PagesTest, OldClientsThatSkipEverythingGetEverything) {
-   const LogLines log;
+   const CapturedLog log(Tavor::Activation::OP_ID);
    const auto skipping = [&](bool alsoTheTraversal) {
       const char* const TYPE = "qadel.query.PropertyCollector";  // one that they know
       return Spec({Report(TYPE, {}), Report("qadel.query.PropertyCollector.Filter", {})},
@@ -61,10 +61,10 @@ TEST_F(PagesTest, OldClientsThatSkipEverythingGetEverything) {
    _client->version = Tavor::FindVersionByQadelName("qadel.query.version.version1");
    EXPECT_EQ(Told(_client->Retrieve(skipping(false))), filter);
    EXPECT_EQ(Told(_client->FirstPage(skipping(true), {})), "nothing");
-   EXPECT_THAT(log.Get(), testing::IsEmpty());
+   EXPECT_THAT(log.GetLines(), testing::IsEmpty());
    EXPECT_EQ(Told(_client->Retrieve(skipping(true))), "propertyCollector, " + filter);
-   EXPECT_THAT(log.Get(),
-               testing::ElementsAre("8 op: Ignoring skip rules for broken legacy RetrieveContents call."));
+   EXPECT_THAT(log.GetLines(), testing::ElementsAre(
+                                  "8 : (opID) Ignoring skip rules for broken legacy RetrieveContents call."));
 }
 
 // Each of these specs weighs as much as a graph of 300,000 nodes.

@@ -162,7 +162,7 @@ public:
 };
 
 TEST_F(UpdatesTest, AfterAFailedComputationTheClientBeginsAnewAndLosesNothing) {
-   const LogLines log;
+   const CapturedLog log(Tavor::Activation::OP_ID);
    const Ref<FragileServer> fragile(new FragileServer(_server));
    const ServedCollector served(fragile, "fragile");
    _client->collector = served.GetRef();
@@ -172,8 +172,8 @@ TEST_F(UpdatesTest, AfterAFailedComputationTheClientBeginsAnewAndLosesNothing) {
       Rename(id, "x");
    fragile->fails = true;
    EXPECT_EQ(Told(_client->Check("1")), "SystemError unknown internal error");
-   EXPECT_THAT(log.Get(),
-               Contains("4 op: Unexpected exception thrown while processing updates: out of order"));
+   EXPECT_THAT(log.GetLines(),
+               Contains("4 : (opID) Unexpected exception thrown while processing updates: out of order"));
    EXPECT_EQ(Told(_client->Check("1")), "InvalidCollectorVersion");
    EXPECT_EQ(Told(_client->Check("")), "3: enter d1 name=x, enter d2 name=x, enter d3 name=x");
    Rename("d3", "y");

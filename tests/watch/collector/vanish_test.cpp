@@ -10,7 +10,7 @@
 
 #include <tavor/soapAdapter.h>
 
-#include "../../../platform/lumarin/tests/raw_client.h"
+#include "../platform/lumarin/tests/raw_client.h"
 #include "fixture.h"
 
 using namespace Test;

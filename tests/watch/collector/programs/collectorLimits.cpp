@@ -1,5 +1,4 @@
-// Puts its two arguments into the settings of the collector's limits, and prints what it gets for them,
-// twice.
+// Puts its two arguments into the settings of the collector's limits, and prints twice what it gets for them.
 
 #include <cstdio>
 
