@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <iostream>
 
+#include <lumarin/string_util.h>
 #include <tavor/dornAdapter.h>
 #include <tavor/propertyCache.h>
 #include <tavor/soapStubAdapter.h>
@@ -23,14 +24,14 @@ namespace {
 // Only this differs between the two ways.
 Ref<StubAdapter> Connect(const std::string& where) {
    Ref<StubAdapter> adapter;
-   if (where.find('/') != std::string::npos) {
+   if (where.find_first_not_of("0123456789") != std::string::npos) {
       Ref<Lumarin::Dorn::DornSvc> database;
       Lumarin::Dorn::ConnectDornSvc(where, database);
       Tavor::CreateDornStubAdapter(Lumarin::Service::GetDefaultLogger(), database, "/inventory/", adapter);
       return adapter;
    }
    Tavor::Version* version = Tavor::FindVersionByQadelName("inventory.version.version1");
-   Tavor::CreateSoapStubAdapter("127.0.0.1", std::stoi(where), "/soap", version, adapter);
+   Tavor::CreateSoapStubAdapter("127.0.0.1", Lumarin::StringUtil::ParseInt(where), "/soap", version, adapter);
    const char* password = std::getenv("PASSWORD");
    Ref<Inventory::DeviceList> devices(new Inventory::DeviceListStub("devices", adapter, nullptr));
    devices->Login("demo", password ? password : "", {});
@@ -99,6 +100,9 @@ int main(int argc, char** argv) try {
    Follow(adapter, task);
    std::cout << "\nIt runs firmware " << device->GetFirmware() << ".\n";
    adapter->Close();
+} catch (const Tavor::MethodFault::Exception& refusal) {
+   std::cerr << refusal.what() << ": " << refusal.GetFault()->GetMsg() << "\n";
+   return 1;
 } catch (const std::exception& error) {
    std::cerr << error.what() << "\n";
    return 1;

@@ -1,8 +1,7 @@
 // The objects of the inventory.
 //
 // Calls come on many threads at once. So each object changes under its write lock, and records there what has
-// changed: that is all it takes to be watched. Values that a getter has handed out are replaced, never
-// edited.
+// changed: that is all it takes to be watched. Values that a getter has given are replaced, never edited.
 
 #include <atomic>
 

@@ -10,7 +10,8 @@
 // Registers the object that clients begin with, and gives its reference.
 Lumarin::Ref<Tavor::MoRef> ServeDevices(Tavor::AdapterServer* server);
 
-// From now on everybody may read, and who has logged in may do all. Faults come in the caller's language.
+// From now on everybody may read; who has logged in may also watch, and do all else. Faults come in the
+// caller's language.
 void GuardServer(Tavor::AdapterServer* server);
 
 // The one user. His password is made anew at each start.

@@ -9,6 +9,7 @@
 #include <iostream>
 
 #include <lumarin/app.h>
+#include <lumarin/string_util.h>
 #include <tavor/debugBrowseAdapter.h>
 #include <tavor/dornAdapter.h>
 #include <tavor/propertyCollector.h>
@@ -88,7 +89,7 @@ int main(int argc, char** argv) try {
    server->RegisterManagedObject(collector);
 
    Tavor::Version* version = Tavor::FindVersionByQadelName("inventory.version.version1");
-   const auto soap = ServeSoap(server, version, argc > 1 ? std::stoi(argv[1]) : 8080);
+   const auto soap = ServeSoap(server, version, argc > 1 ? Lumarin::StringUtil::ParseInt(argv[1]) : 8080);
    const auto browser = ServeBrowser(server, version, devices);
    Ref<Lumarin::Object> sharing;
    const auto database = argc > 2 ? ServeDatabase(server, argv[2], sharing) : nullptr;
