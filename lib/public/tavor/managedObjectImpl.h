@@ -2,8 +2,7 @@
 
 // The base of the objects that a host serves: clients can call them, read their properties and watch them.
 //
-// Derive from the generated interface and from `ManagedObjectImpl`, write the getters, and record each
-// change:
+// Derive from the generated interface and from `ManagedObjectImpl`, write the getters, and record changes:
 //
 //    class Device : public virtual Inventory::Device, public Tavor::ManagedObjectImpl {
 //    public:
@@ -13,12 +12,12 @@
 //          ScopedReadLock lock(this);
 //          return _firmware;
 //       }
-//       void Install(const std::string& firmware) override {
+//       void Install(const std::string& firmware) {
 //          ScopedWriteLock lock(this);
 //          _firmware = firmware;
 //          _RecordAssign(CheckedPropertyPath("firmware"));
 //       }
-//       void Configure(Inventory::DeviceSpec* spec) override {
+//       void Configure(Inventory::DeviceSpec* spec) {
 //          ScopedWriteLock lock(this);
 //          Ref<Inventory::DeviceSpec> old = std::exchange(_spec, spec);
 //          _RecordPropertyChange("spec", old, spec);   // finds out which parts differ
@@ -37,8 +36,9 @@
 //   copies it. To change a field or an array, make a new value and put that in the old one's place.
 // - A getter takes the read lock, since clients also call it by itself. It never takes the write lock: for a
 //   watcher it runs with the read lock held already, and that would stop the process.
-// - Objects may come and go at any time, also under an id that another one had, and before or after others
-//   refer to them. Whoever watches is told.
+// - Record what exists: `CheckedPropertyPath` checks only the form, and of "frimware" nobody ever hears.
+// - Objects may come and go (`RegisterManagedObject`, `UnregisterManagedObject`) at any time, also under an id
+//   that another one had, and before or after others refer to them. Whoever watches is told.
 //
 // Settings, read once:
 //
@@ -66,9 +66,9 @@ namespace TAVOR_PUBLIC Tavor {
 // The properties' half of a served object, for a class that brings its lock and its way of invoking itself.
 //
 // A `deferred` object collects what is recorded until its write lock is released, then calls the getters of
-// the changed properties once and keeps their values. Watchers are served from these, without the object's
-// lock. That suits objects whose lock is held for long. All its changes must be recorded, or nobody sees
-// them.
+// the changed properties once and keeps their values. All watchers are served from these, without the
+// object's lock. That suits objects whose lock is held for long. Its getters must not depend on the caller,
+// and what is not recorded, nobody sees.
 class PropertyProviderMixin : public virtual PropertyProvider,
                               public virtual ManagedObject,
                               public virtual Lumarin::System::RWLockableNotifiedObject {

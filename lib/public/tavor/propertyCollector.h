@@ -15,9 +15,10 @@
 // (`ManagedObjectImpl`).
 //
 // Each property is read as its client would read it by a call of its own: as the session's user, past the
-// server's validators and response filters. Filters and further collectors are served objects with ids that
-// are private to their session. They register with the process-wide server (`SetAdapterServer`), and a host's
-// `AuthEntityResolver` is asked about them like about any other.
+// server's validators and response filters. Watching also takes the privilege "System.View". Filters and
+// further collectors are served objects, whose ids an enabled `PrivilegeChecker` keeps private to their
+// session. They register with the process-wide server (`SetAdapterServer`), and a host's `AuthEntityResolver`
+// is asked about them like about any other.
 //
 // Nobody has to log in to retrieve, so what a client makes its host do and hold has limits. Real filters
 // never meet them:

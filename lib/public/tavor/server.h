@@ -11,8 +11,8 @@
 //    server->AddActivationValidator(new PrivilegeChecker(resolver, true));
 //    server->RegisterManagedObject(inventory);
 //
-// Validators and filters are added before the first call arrives. Everything else may be called by any
-// thread.
+// Validators and filters are added before the first call arrives. Any thread may call everything else.
+// `Lumarin::Service::LookupObject` (lumarin/app.h) finds a registered object by its id.
 
 #include <mutex>
 #include <string>
