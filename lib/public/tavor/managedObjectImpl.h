@@ -37,8 +37,9 @@
 // - A getter takes the read lock, since clients also call it by itself. It never takes the write lock: for a
 //   watcher it runs with the read lock held already, and that would stop the process.
 // - Record what exists: `CheckedPropertyPath` checks only the form, and of "frimware" nobody ever hears.
-// - Objects may come and go (`RegisterManagedObject`, `UnregisterManagedObject`) at any time, also under an id
-//   that another one had, and before or after others refer to them. Whoever watches is told.
+// - Objects may come and go (`RegisterManagedObject`, `UnregisterManagedObject`) at any time, also under an
+//   id that another one had, and before or after others refer to them. Whoever watches is told.
+// - Refer to an object by its own `_GetRef()`. One from a client may name a wrong type, and leads nowhere.
 //
 // Settings, read once:
 //
