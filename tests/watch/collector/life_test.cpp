@@ -90,11 +90,12 @@ TEST_F(LifeTest, TheSettingsOfFiltersAreReadAtEachCall) {
    GetSettings()->SetInt(Tavor::PropertyCollectorSettings::FILTER_HISTORY_SIZE, 1);
    Watch({"d3"});
    EXPECT_EQ(Told(_client->Check("")), "1: enter d1 name=a | enter d3 name=c");
-   EXPECT_THAT(log.GetLines(),
-               testing::IsSupersetOf<std::string>({"4 : (opID) Session " + _client->session->GetId() +
-                                                      " failed to create filter, limit reached (1)",
-                                                   "4 : (opID) ignoring propertyCollector/filterHistorySize "
-                                                   "of 1  (must be >=2) using default of 10"}));
+   const std::string begin = "4 PropertyCollector: (opID) ";
+   EXPECT_THAT(
+      log.GetLines(),
+      testing::IsSupersetOf<std::string>(
+         {begin + "Session " + _client->session->GetId() + " failed to create filter, limit reached (1)",
+          begin + "ignoring propertyCollector/filterHistorySize of 1  (must be >=2) using default of 10"}));
 }
 
 TEST(CollectorConfigTest, LimitsOutOfRangeChangeNothing) {
@@ -283,17 +284,19 @@ TEST_F(LifeTest, ATraceFollowsARequestThroughItsCycle) {
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(0x7e);
    const std::string session = "Session " + _client->session->GetId();
    _client->Wait("")->GetResult();
-   const std::string end = "64 : ProcessGUReqs End: " + session + " (1 filter updates, 1 GUReqs)";
+   const std::string end =
+      "64 PropertyCollector: ProcessGUReqs End: " + session + " (1 filter updates, 1 GUReqs)";
    EXPECT_TRUE(Eventually([&] { return testing::Value(log.GetLines(), Contains(end)); }));
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(0x1e);
-   EXPECT_THAT(
-      log.GetLines(),
-      testing::IsSupersetOf<testing::Matcher<std::string>>(
-         {"64 : (opID) TriggerProcessGUReqs: " + session, "64 : ProcessGUReqs Start: " + session,
-          "64 : (opID) ComputeGUReq: _done = true, _baseVersion = 0, _truncatedVersion = -1, _wait = true, "
-          "_maxUpdates = -1, _firstTime = true, _result.version = 1, len(_result.filterSet) = 1",
-          testing::ContainsRegex("opID\\) ComputeGUReq took [0-9]+ microSec"),
-          testing::ContainsRegex("opID\\) SetDone took [0-9]+ microSec")}));
+   EXPECT_THAT(log.GetLines(),
+               testing::IsSupersetOf<testing::Matcher<std::string>>(
+                  {"64 PropertyCollector: (opID) TriggerProcessGUReqs: " + session,
+                   "64 PropertyCollector: ProcessGUReqs Start: " + session,
+                   "64 PropertyCollector: (opID) ComputeGUReq: _done = true, _baseVersion = 0, "
+                   "_truncatedVersion = -1, _wait = true, _maxUpdates = -1, _firstTime = true, "
+                   "_result.version = 1, len(_result.filterSet) = 1",
+                   testing::ContainsRegex("opID\\) ComputeGUReq took [0-9]+ microSec"),
+                   testing::ContainsRegex("opID\\) SetDone took [0-9]+ microSec")}));
 }
 
 }  // namespace

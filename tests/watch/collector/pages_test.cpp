@@ -63,8 +63,10 @@ TEST_F(PagesTest, OldClientsThatSkipEverythingGetEverything) {
    EXPECT_EQ(Told(_client->FirstPage(skipping(true), {})), "nothing");
    EXPECT_THAT(log.GetLines(), testing::IsEmpty());
    EXPECT_EQ(Told(_client->Retrieve(skipping(true))), "propertyCollector, " + filter);
-   EXPECT_THAT(log.GetLines(), testing::ElementsAre(
-                                  "8 : (opID) Ignoring skip rules for broken legacy RetrieveContents call."));
+   EXPECT_THAT(
+      log.GetLines(),
+      testing::ElementsAre(
+         "8 PropertyCollector: (opID) Ignoring skip rules for broken legacy RetrieveContents call."));
 }
 
 // Each of these specs weighs as much as a graph of 300,000 nodes.
