@@ -297,7 +297,7 @@ TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
    setrlimit(RLIMIT_NOFILE, &files);
    std::size_t shared = 1;
    EXPECT_EQ(ListChildren(host, COMMANDS).size(), shared);
-   EXPECT_TRUE(ComesTrue([&] {
+   EXPECT_TRUE(Eventually([&] {
       EXPECT_EQ(Call(client, "run"), "done");
       return ListChildren(host, COMMANDS).size() < ++shared;
    }));
