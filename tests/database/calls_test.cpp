@@ -57,7 +57,7 @@ TEST_P(Calls, NobodyNeedsToWaitForTheEnd) {
    Ref<Lumarin::System::ScheduledItem> item;
    client->Run({}, item);
    ran.get_future().wait();
-   EXPECT_TRUE(ComesTrue([&] { return host.ListCommands().empty(); }));
+   EXPECT_TRUE(Eventually([&] { return host.ListCommands().empty(); }));
 }
 
 TEST_P(Calls, RandomValuesComeBackTheSame) {
