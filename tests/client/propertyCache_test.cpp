@@ -107,39 +107,45 @@ protected:
       int& alive;
    };
 
-   Ref<Rack::Slot> MakeSlot() {
+   static Ref<Rack::Slot> MakeSlotAround(Rack::Slot* inner) {
       const Ref<Rack::Slot> slot(new Rack::Slot());
-      slot->SetCard(new Card(_alive));
-      slot->SetInner(new Rack::Slot());
-      slot->GetInner()->SetOuter(slot);
+      slot->SetInner(inner);
+      inner->SetOuter(slot);
       return slot;
    }
-
-   int _alive = 0;
 };
 
 TEST_F(Circles, AreFreedWithTheValuesOfTheCache) {
    const std::function<void()> ends[] = {
       [&] { Apply({Assign("config", NewConfig())}); }, [&] { Apply({Assign("config.extra", 1)}); },
+      [&] { Apply({Assign("config.extra.inner", nullptr)}); },
       [&] {
          _cache->ApplyUpdates(_batch = NewDataArray(NewUpdate("device-7", {}, ObjectUpdate::Kind::Leave)));
       },
       [&] { _cache = nullptr; }};
+   const Ref<Any> heldByOthersToo = Box("label");
    for (const auto& end : ends) {
       Restart(false);
-      Apply({Assign("config.extra", MakeSlot())});
+      int alive = 0;
+      Ref<Rack::Slot> slot(new Rack::Slot());
+      slot->SetCard(new Card(alive));
+      slot = MakeSlotAround(MakeSlotAround(slot));
+      slot->GetInner()->SetCard(heldByOthersToo);
+      Apply({Assign("config.extra", slot)});
+      slot = nullptr;
       _batch = nullptr;
-      EXPECT_EQ(_alive, 1);
+      EXPECT_EQ(alive, 1);
       end();
-      EXPECT_EQ(_alive, 0);
+      EXPECT_EQ(alive, 0);
    }
 }
 
 TEST_F(Circles, StayWithWhoHoldsThem) {
-   const Ref<Rack::Slot> slot = MakeSlot();
-   const Ref<Rack::Slot> inner = slot->GetInner();
-   Apply({Assign("config.extra", slot), Assign("config", NewConfig())});
-   EXPECT_EQ(inner->GetOuter(), slot);
+   const Ref<Rack::Slot> inner(new Rack::Slot());
+   Apply({Assign("config.extra", MakeSlotAround(inner))});
+   Apply({Assign("config", NewConfig())});
+   ASSERT_NE(inner->GetOuter(), nullptr);
+   EXPECT_EQ(inner->GetOuter()->GetInner(), inner);
    inner->SetOuter(nullptr);
 }
 

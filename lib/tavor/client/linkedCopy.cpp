@@ -91,29 +91,42 @@ private:
    boost::unordered_flat_map<Any*, Any*> _copies;  // by their originals
 };
 
+// Links that lead out of the value go with it. Nobody follows them here: what they lead to may be another's.
 void UnsetLinksUnlessHeld(Any* value) {
+   struct Known {
+      int references = 0;  // from here and from within the value
+      bool isWithin = false;
+   };
    struct Link {
       DataObject* holder;
       DataProperty* property;
    };
+   boost::unordered_flat_map<Any*, Known> objects = {{value, {1, true}}};
    std::vector<Link> links;
-   Lumarin::RefVector<Any> values = {value};  // and all that it holds or leads to
-   boost::unordered_flat_map<Any*, int> references = {{value, 2}};
-   for (std::size_t i = 0; i < values.size(); i++) {
-      Any* const holder = values[i];
+   std::vector<Any*> pending = {value};
+   while (!pending.empty()) {
+      Any* const holder = pending.back();
+      pending.pop_back();
       ForEachPart(holder, [&](DataProperty* property, Any* part) {
-         if (part == nullptr)
+         const bool isArray = KnownCast<DataArrayBase>(part) != nullptr;
+         if (!isArray && KnownCast<DataObject>(part) == nullptr)
+            return;  // who holds it comes no further
+         Known& known = objects[part];
+         ++known.references;
+         if (property == nullptr || !property->IsLink()) {
+            if (!std::exchange(known.isWithin, true))
+               pending.push_back(part);
             return;
-         if (property != nullptr && property->IsLink())
-            links.push_back({KnownCast<DataObject>(holder), property});
-         if (const auto [known, isNew] = references.emplace(part, 2); isNew)
-            values.push_back(part);
-         else
-            ++known->second;
+         }
+         links.push_back({KnownCast<DataObject>(holder), property});
+         if (isArray) {
+            known.isWithin = true;
+            ForEachPart(part, [&](DataProperty*, Any* target) { ++objects[target].references; });
+         }
       });
    }
-   for (const auto& [part, known] : references)
-      if (part->GetRefCount() > known)
+   for (const auto& [object, known] : objects)
+      if (known.isWithin && object->GetRefCount() > known.references)
          return;
    for (const Link& link : links)
       link.property->SetObject(link.holder, nullptr);
