@@ -121,6 +121,22 @@ TEST_F(ServerTest, KnowsWhetherAFailedCallCameToItsObject) {
    }
 }
 
+TEST_F(ServerTest, AnObjectMayTakeItsArgumentsAlongAndFail) {
+   struct Taker : Desk {
+      using Desk::Desk;
+      void _Invoke(Tavor::ManagedMethod*, Lumarin::RefVector<Any>& args, Ref<Any>&) override {
+         taken = std::move(args);
+         throw Lumarin::Exception("no room");
+      }
+      Lumarin::RefVector<Any> taken;
+   };
+   const Ref<Taker> taker = new Taker("taker");
+   _server->RegisterManagedObject(taker);
+   auto* server = Lumarin::NarrowToType<Tavor::DirectAdapterServer>(_server);
+   EXPECT_TRUE(server->InvokeHere(Prepare("echo", {Tavor::Box("a")}, "taker")));
+   _server->UnregisterManagedObject(taker);
+}
+
 TEST_F(ServerTest, LogsWhichMethodFailedAndWhy) {
    const std::string unknown = "4 : Unknown exception while invoking TAVOR method run";
    const std::string failed = "4 : Method depot.Desk.run failed: ";

@@ -58,6 +58,8 @@ bool MayHaveBegun(ManagedObject* object, Activation* activation) {
       return false;
    Lumarin::RefVector<DataField> parameters;
    activation->_method->GetParameters(parameters);
+   if (activation->_arguments.size() != parameters.size())
+      return true;  // an `_Invoke` of the object's own has taken them
    for (std::size_t i = 0; i < parameters.size(); i++) {
       Any* argument = activation->_arguments[i];
       Type* type = parameters[i]->GetType();
