@@ -558,6 +558,11 @@ TEST_F(DeferredTest, ANewOrderOfItemsIsRetrieved) {
       std::thread([&] { EXPECT_EQ(first(), "a"); }).join();  // doesn't wait for the writer
    }
    EXPECT_EQ(first(), "b");
+
+   // Nobody hears of it, so nobody may lose the value by it either.
+   FailReading("ports", [] { throw Lumarin::TimeoutException(); });
+   EXPECT_FALSE(_rack->Set("ports", NewDataArray(NewPort("a"), NewPort("b"))));
+   EXPECT_EQ(first(), "b");
    EXPECT_EQ(Changes(), "");
 }
 

@@ -158,12 +158,16 @@ void PropertyProviderMixin::BeforeWriteLockRelease() {
       return;
    // Taken out first: an operation that the journal refuses must not come again with every commit.
    const PendingChanges changes = std::exchange(*_pendingChanges, {});
-   PropertySet properties = changes.reordered;
-   for (const auto& [path, op] : changes)
-      properties.insert(std::string(GetTopLevelName(path)));
    PropValueSet values;
-   for (const PropertyPath& name : properties)
-      values[name] = ReadForCommit(this, DemandProperty(_GetRef(), name, "prop != __null"));
+   for (const PropertyPath& name : changes.reordered)
+      if (const PropValue read = ReadForCommit(this, DemandProperty(_GetRef(), name, "prop != __null"));
+          !read.isFault)  // that would be news, so the old order stays
+         values[name] = read;
+   for (const auto& [path, op] : changes) {
+      ManagedProperty* property = DemandProperty(_GetRef(), GetTopLevelName(path), "prop != __null");
+      if (const auto [value, isNew] = values.try_emplace(property->GetName()); isNew)
+         value->second = ReadForCommit(this, property);
+   }
    try {
       _journal.CommitChangesAndNotify(_GetRef(), changes, values);
    } catch (...) {
