@@ -83,15 +83,17 @@ private:
    // False when one of them is no use without the rest, or the rest without it.
    bool TellParts(const PropInfo& record, Position first, Position last) {
       ToldParts parts;
+      bool hasOnlyGrown = true;  // then no link can lead to what has come
       for (; first != last; ++first) {
          if (IsCovered(first->first))
             continue;
+         hasOnlyGrown &= first->second == PropertyJournal::OP_ADD;
          const Ref<Change> change = TellChange(record, first->first, first->second);
          const bool isPart = change && _walks.field && (_nested || !_requested.count(first->first));
          if (isPart && !parts.Add(change->GetVal(), _walks.field))
             return false;
       }
-      return !parts.AreLinkedFrom(record.value, record.property);
+      return hasOnlyGrown || !parts.AreLinkedFrom(record.value, record.property);
    }
 
    // Tells each path that the client asked for once, as in a first answer.
