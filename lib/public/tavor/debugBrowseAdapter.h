@@ -68,8 +68,8 @@ void CreateDebugBrowseAdapter(Lumarin::Service::Logger* logger, AdapterServer* a
                               const std::string& path, Lumarin::Ref<DebugBrowseAdapter>& out);
 
 // A made-up value of the type, as forms begin with: arrays have one item, and data objects their optional
-// fields down to depth 3. `depth` is 0 for a value that stands alone. Null beyond depth 10, and for arrays of
-// arrays.
+// fields down to depth 3. `depth` is 0 for a value that stands alone. Null for arrays of arrays, and beyond
+// depth 10.
 void CreateSampleAny(Type* type, int depth, Lumarin::Ref<Any>& result);
 
 }  // namespace Tavor

@@ -11,8 +11,8 @@ bool HoldsLink(Any* value);
 // nobody would ever free it, so all its links are unset; not if others hold it too, or anything in it.
 void UnsetLastLinks(Any* value);
 
-// A copy that shares nothing with the value: its links lead to copies too. (Those of `_Clone` lead into the
-// original.)
+// A copy that shares nothing with the value: its links lead to copies too, where those of `_Clone` lead into
+// the original.
 Lumarin::Ref<Any> CopyWithLinks(Any* value);
 
 }  // namespace Tavor

@@ -1,8 +1,7 @@
 #pragma once
 
 // Calls as HTTP requests, and what comes back for calls and pings. The server's ends are in
-// server/requestDispatcher.cpp and in the platform's SOAP service; tests/client/ runs them against each
-// other.
+// server/requestDispatcher.cpp and in the platform's SOAP service; tests/client/ runs both together.
 
 #include <string>
 
@@ -33,8 +32,7 @@ public:
    SoapCodec(const std::string& server, const std::string& path, Version* version,
              Lumarin::Service::Logger* logger, ResultFilter* resultFilter);
 
-   // Signed, if the context has a key. Throws the `InvalidRequest` fault when the call itself can't be
-   // written.
+   // Signed, if the context has a key. Throws the `InvalidRequest` fault for a call that can't be written.
    Lumarin::Ref<Lumarin::Http::ClientRequest> WriteSoapRequest(const OutgoingCall& call) const;
 
    // Gives the filtered result, or throws the server's fault or what is wrong with the reply. `adapter` is
