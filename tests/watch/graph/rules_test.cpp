@@ -205,6 +205,12 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    EXPECT_NE(Retrieve(MakeRing(20)), "");
    EXPECT_NE(Retrieve(toMembers(20)), "");
    EXPECT_NE(Retrieve(below(keyed(50))), "");
+   // A large inventory has many objects, and few references of each.
+   for (int i = 0; i < 60000; i++)
+      all.push_back("elsewhere " + std::to_string(i));
+   Add("rack", all);
+   EXPECT_NE(Retrieve(MakeRing(20)), "");
+   Add("rack", {all.begin(), all.begin() + count});
    for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(30), toMembers(250), below(keyed(500)),
                                        below({"config.ports[\"" + std::string(300000, 'x') + "\"].speed"})}) {
       EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);

@@ -1,5 +1,6 @@
 #include "graph.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -14,17 +15,14 @@ namespace {
 
 // What a filter may take, for all its objects together, by asking more of them than any real one.
 const std::ptrdiff_t MOST_EXCESS = 45000000;
+// For each of its objects: twenty traversals of one path are real, and so are two references there.
+const std::ptrdiff_t REAL_CROWDED_EDGES = 40;
 // The same on 32 bits, so that a filter is accepted on both or on none.
 const std::ptrdiff_t CROWDED_EDGE_WEIGHT = 48;
 
 // With its helper, and its places in the tables.
 std::ptrdiff_t GetNodeWeight(const NodeType& nodeType) {
    return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
-}
-
-// Of each of its edges.
-std::ptrdiff_t GetExcess(const EdgeSet& set) {
-   return set.node->type.Has(NodeType::F_CROWDED_PATHS) ? CROWDED_EDGE_WEIGHT : 0;
 }
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
@@ -82,8 +80,14 @@ Graph::Graph(Rules* rules, NodeHelperFactory& factory) : _rules(rules), _factory
 void Graph::Count(std::ptrdiff_t weight, std::ptrdiff_t excess) {
    _weight += weight;
    _excess += excess;
-   if (_excess > MOST_EXCESS)
+   const std::ptrdiff_t real = REAL_CROWDED_EDGES * _nodes.GetSize();
+   if (_excess + CROWDED_EDGE_WEIGHT * std::max(_crowdedEdges - real, std::ptrdiff_t(0)) > MOST_EXCESS)
       ThrowInvalidArgument("too many paths and TraversalSpecs for so many objects");
+}
+
+void Graph::CountEdge(const EdgeSet& set, int change) {
+   _crowdedEdges += set.node->type.Has(NodeType::F_CROWDED_PATHS) ? change : 0;
+   Count(change * std::ptrdiff_t(sizeof(Edge)), 0);
 }
 
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
@@ -225,7 +229,7 @@ Node* Graph::GetOrCreateTarget(MoRef* object) {
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
-   Count(sizeof(Edge), GetExcess(set));
+   CountEdge(set, 1);
    void* memory = _edgeMemory.malloc();
    if (!memory)
       throw std::bad_alloc();
@@ -244,7 +248,7 @@ void Graph::RemoveEdge(Edge* edge) {
 }
 
 void Graph::DeleteEdge(Edge* edge) {
-   Count(-std::ptrdiff_t(sizeof(Edge)), -GetExcess(edge->from));
+   CountEdge(edge->from, -1);
    edge->Unlink();
    _edgeMemory.free(edge);
 }

@@ -108,6 +108,7 @@ private:
    };
 
    void Count(std::ptrdiff_t weight, std::ptrdiff_t excess);
+   void CountEdge(const EdgeSet& set, int change);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ReleaseNode(Node& node);
    void ActivateRoot(MoRef* object, bool isReported);
@@ -141,7 +142,8 @@ private:
    // One by one from the heap, a million edges would lie scattered, and scatter all that comes after them.
    boost::pool<> _edgeMemory{sizeof(Edge), 2, 1024};
    std::ptrdiff_t _weight = 0;
-   std::ptrdiff_t _excess = 0;  // the part of it that no real filter would take
+   std::ptrdiff_t _excess = 0;        // the part of it that no real filter would take, without edges
+   std::ptrdiff_t _crowdedEdges = 0;  // of paths that more traversals follow than usual
 
    Fifo<ActivationIncrease> _activationIncreases;
    Fifo<Node*> _updateQueue;
