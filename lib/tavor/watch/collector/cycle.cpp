@@ -32,20 +32,17 @@ public:
 
    // Throws `bad_alloc` when there is no memory to run it, and no other runs that could be followed by it.
    void Add(const Cycle& cycle) {
-      {
-         const std::lock_guard<std::mutex> lock(_lock);
-         _waiting.push_back(cycle);
-         if (_running == MOST_RUNNING)
-            return;
-         _running++;
-      }
+      const std::lock_guard<std::mutex> lock(_lock);
+      _waiting.push_back(cycle);
+      if (_running == MOST_RUNNING)
+         return;
       try {
          Lumarin::System::GetThreadPool()->QueueWork([this] { Run(); });
+         _running++;
       } catch (const std::bad_alloc&) {
-         const std::lock_guard<std::mutex> lock(_lock);
-         if (--_running > 0)
+         if (_running > 0)
             return;
-         _waiting.clear();
+         _waiting.pop_back();
          throw;
       }
    }
