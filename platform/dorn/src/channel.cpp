@@ -176,7 +176,7 @@ void Channel::Flush() {
       for (const Message& message : messages)
          AppendMessage(message, _output);
       SendNoLock();
-   } catch (const std::bad_alloc&) {
+   } catch (const std::exception&) {  // also when the loop can't watch one more socket
       HangUp();
    }
 }

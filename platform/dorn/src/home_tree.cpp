@@ -146,7 +146,7 @@ bool HomeTree::Answer(const std::shared_ptr<Member>& guest, Message& request) {
                            ? ReserveNumbers(request.text, LEASE_SIZE, reply.number)
                            : DORN_NOT_ALLOWED;
          if (reply.result == 0)
-            guest->leases.Add(reply.number, reply.number + LEASE_SIZE);
+            guest->leases.Add(reply.number);
          break;
       case Message::COMMIT:
          reply.result = CommitChanges(guest, request.changes, round);

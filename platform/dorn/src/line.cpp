@@ -25,7 +25,7 @@ std::optional<int> Line::Call(const Message& call, Waiter& waiter, const Deadlin
    const std::string& entry = call.changes[0].path;
    AppendMessage(call, _output);
    Changes changes;
-   while (deadline.GetRest() > 0) {
+   do {
       Message update{};
       const int result = Ask(update, std::min(deadline, Deadline::After(LOOK_INTERVAL)));
       if (result < 0 || update.result < 0)
@@ -38,7 +38,7 @@ std::optional<int> Line::Call(const Message& call, Waiter& waiter, const Deadlin
          answer = std::move(changes);
          return 0;
       }
-   }
+   } while (deadline.GetRest() > 0);
    return std::nullopt;
 }
 

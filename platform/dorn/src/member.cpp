@@ -20,29 +20,32 @@ Number MakeKey() {
 Member::Member(const Identity& identity, Quota* quota)
    : identity(identity), quota(quota), key(quota ? MakeKey() : 0), leases(quota) {}
 
-void Leases::Add(Number first, Number end) {
-   if (first == end)
-      return;
-   _unused[first] = end;
-   _quota->entryBytes += WEIGHT;
-   if (_unused.size() > MOST_RANGES)
+void Leases::Add(Number first) {
+   while (_unused.size() >= MOST_RANGES)
       Drop(_unused.begin());
+   AddRange(first, first + LEASE_SIZE);
 }
 
 bool Leases::Take(Number number) {
    auto range = _unused.upper_bound(number);
    if (range == _unused.begin() || number >= (--range)->second)
       return false;
-   const auto [first, end] = *range;
-   Drop(range);
-   Add(first, number);
-   Add(number + 1, end);
+   if (number + 1 < range->second)
+      AddRange(number + 1, range->second);  // first, since memory may run out
+   range->second = number;
+   if (range->first == number)
+      Drop(range);
    return true;
 }
 
 void Leases::Clear() {
    while (!_unused.empty())
       Drop(_unused.begin());
+}
+
+void Leases::AddRange(Number first, Number end) {
+   _unused[first] = end;
+   _quota->entryBytes += WEIGHT;
 }
 
 void Leases::Drop(Ranges::iterator range) {

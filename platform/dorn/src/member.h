@@ -35,12 +35,13 @@ public:
    static constexpr long long WEIGHT = 200;  // bytes of a range, which the quota pays
 
    explicit Leases(Quota* quota) : _quota(quota) {}
-   void Add(Number first, Number end);
+   void Add(Number first);
    bool Take(Number number);
    void Clear();
 
 private:
    typedef std::map<Number, Number> Ranges;  // the first number of each, and the one after its last
+   void AddRange(Number first, Number end);
    void Drop(Ranges::iterator range);
 
    Quota* const _quota;

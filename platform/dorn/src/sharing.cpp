@@ -168,7 +168,9 @@ private:
       if (_member)
          return false;
       _isLine = true;
-      _member = _tree.FindGuest(key, _quota);
+      // Idle lines stay, so they leave half of the sockets to the user's further processes.
+      if (_quota.sockets <= GetMostSockets() / 2)
+         _member = _tree.FindGuest(key, _quota);
       SetPlace(IN_POOL);
       Queue({Message::REPLY});
       return _member != nullptr;

@@ -59,4 +59,29 @@ TEST_F(Memory, ThatRunsOutEndsOneConnection) {
    }
 }
 
+TEST_F(Memory, ThatRunsOutInACallLeavesItsConnectionAllOtherNumbers) {
+   const CapturedLog log;
+   int count = 0;
+   do {
+      RawGuest guest(tree), line(tree);
+      line.Ask(RawGuest::Message(RawGuest::JOIN,
+                                 guest.Ask(RawGuest::Message(RawGuest::HELLO, RawGuest::VERSION)).number));
+      std::uint64_t number = guest.Lease(COMMANDS);
+      const auto createNext = [&](int type) {
+         const std::string entry = COMMANDS + "#" + std::to_string(number++) + "/";
+         return RawGuest::Message(type, 0, "", {{RawGuest::CREATE, entry}});
+      };
+      successes = count++;
+      failures = 1;
+      line.Send(createNext(RawGuest::POST));
+      line.StopSending();
+      line.AwaitReply();  // there is none, only the end
+      successes = 1 << 30;
+      guest.Send(createNext(RawGuest::COMMIT));
+      const std::optional<RawGuest::Reply> reply = guest.AwaitReply();
+      EXPECT_TRUE(!reply || reply->result == 0) << count;  // the connection may have ended too
+   } while (failures.exchange(0) == 0);
+   EXPECT_GT(count, 5);
+}
+
 }  // namespace

@@ -303,6 +303,35 @@ TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
    }));
 }
 
+TEST_F(Socket, ACallWithoutTimeToWaitIsMadeAllTheSame) {
+   std::atomic<int> count{0};
+   commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
+      count += record->kind == DORN_NEWLY_SET;
+      DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
+   });
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   EXPECT_EQ(Call(client, "run"), "done");
+   Call(client, "run", 0);
+   EXPECT_TRUE(Eventually([&] { return count == 2; }));
+}
+
+TEST_F(Socket, CallersLeaveSocketsForNewConnections) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   const rlimit few = {300, files.rlim_max};
+   setrlimit(RLIMIT_NOFILE, &few);
+   Raw guest(tree);
+   const std::string join = Raw::Message(Raw::JOIN, guest.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number);
+   std::list<Raw> lines;
+   do {
+      EXPECT_LT(lines.size(), 100);
+      lines.emplace_back(tree).Send(join);
+   } while (lines.back().AwaitReply() && lines.size() <= 100);
+   ConnectAsGuest(tree);
+   setrlimit(RLIMIT_NOFILE, &files);
+}
+
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
    for (int i = 0; i < 8; i++)  // each loop of the network opens files of its own when it is first used
       ConnectAsGuest(tree);
