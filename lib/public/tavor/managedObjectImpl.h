@@ -39,7 +39,7 @@
 // - Record what exists: `CheckedPropertyPath` checks only the form, and of "frimware" nobody ever hears.
 // - Objects may come and go (`RegisterManagedObject`, `UnregisterManagedObject`) at any time, also under an
 //   id that another one had, and before or after others refer to them. Whoever watches is told.
-// - Refer to an object by its own `_GetRef()`. One from a client may name a wrong type, and leads nowhere.
+// - Refer to an object by its own `_GetRef()`. A client's may name a wrong type, and then leads nowhere.
 //
 // Settings, read once:
 //

@@ -29,7 +29,7 @@ public:
    // The batch changes too. Changes without an effect are taken out of it, and with coarse conversion a
    // change of a whole property gives way to changes of the parts that differ. The cache keeps the very
    // values of the changes and edits them when later batches come: clone what must stay as it is. In the
-   // host's own process those are the host's values, so the cache gets a clone of the batch.
+   // host's own process those are the host's values: give the cache a clone of the batch.
    //
    // An update that doesn't fit what the cache holds throws the `InvalidProperty` fault, or
    // `TypeMismatchException`. What came before it stays applied and the rest is not, so the copies no longer

@@ -23,7 +23,7 @@
 // Nobody has to log in to retrieve, so what a client makes its host do and hold has limits. Real filters
 // never meet them:
 //
-// - For each type of objects some 250 paths and traversals are free. What goes beyond counts once for each
+// - For each type of objects some 250 paths and 60 traversals are free. What goes beyond counts once for each
 //   object. Too much of it ends the retrieval, or each check of the filter, with a fault that says so.
 // - A path has one spelling: beside `vlans[7]`, `vlans[07]` is refused.
 // - Retrievals that wait for their next page share one ceiling. Beyond it the longest unused are dropped.

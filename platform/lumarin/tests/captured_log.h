@@ -32,6 +32,5 @@ private:
    struct Lines : std::vector<std::string> {
       std::mutex lock;
    };
-   const std::shared_ptr<Lines> _lines =
-      std::make_shared<Lines>();  // a thread may still be logging at the end
+   const std::shared_ptr<Lines> _lines = std::make_shared<Lines>();  // shared with who still logs at the end
 };
