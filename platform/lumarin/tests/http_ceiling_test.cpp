@@ -184,6 +184,27 @@ TEST_F(HttpCeilingTest, WhoHasWaitedLongestMakesRoomWhenAllWaitForAnswers) {
    EXPECT_GE(answered, 28);
 }
 
+// Else a stranger who connects again and again would end one watcher's wait each second.
+TEST_F(HttpCeilingTest, WhoWaitsForAnAnswerOutlivesCrowdsOfNewClients) {
+   Ref<Response> open;
+   Configure({{"stallTimeout", "1"}});
+   Serve([&](Request* request, Response* response) {
+      if (request->GetUri() != "/wait")
+         return response->Finish();
+      open = response;
+   });
+   RawClient& waiting = Stall("GET /wait HTTP/1.1\r\n\r\n");
+   Sleep(3100);
+   const FewDescriptors few(20);
+   while (few.CountFree() > few.Get() / 8 + 1)
+      Stall(GET_REQUEST).Receive();
+   for (int i = 0; i < 3; ++i)  // these find no room, though nobody has been stuck for long
+      Stall(GET_REQUEST);
+   Sleep(1500);
+   open->Finish();
+   EXPECT_EQ(200, waiting.Receive().status);
+}
+
 TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
    std::mutex mutex;
    std::vector<Ref<Response>> open;

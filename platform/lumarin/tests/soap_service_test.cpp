@@ -306,6 +306,26 @@ TEST_F(SoapServiceTest, WhatRequestsHoldHasACeiling) {
    EXPECT_EQ(500, smallWait.Receive().status);
 }
 
+TEST_F(SoapServiceTest, WhatRequestsHoldCountsUntilItIsFreed) {
+   Configure({{"maxUnfinishedMegabytes", "1"}});
+   std::mutex mutex;
+   std::vector<Ref<Reply>> waiting;
+   Serve("/", [&](const std::string&, const std::string& error, Reply* reply) {
+      const std::lock_guard<std::mutex> lock(mutex);
+      if (error.empty())
+         waiting.push_back(reply);  // also when its client has had to give way
+   });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < 30; ++i) {
+      clients.emplace_back(std::make_unique<RawClient>(GetPort()))->Send(Post("/", std::string(40000, 'x')));
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+   }
+   const std::lock_guard<std::mutex> lock(mutex);
+   EXPECT_GE(waiting.size(), 5u);  // so many fit
+   EXPECT_LE(waiting.size(), 15u);
+   waiting.clear();
+}
+
 TEST_F(SoapServiceTest, OfTwoAnswersAtOnceOneCounts) {
    Serve("/", [](const std::string&, const std::string&, Reply* reply) {
       std::thread rival([reply] { reply->SendFault(0, std::string(2000, 'a'), "", nullptr); });

@@ -56,11 +56,30 @@ struct Claim::Rows {
    Row<ForMemory> forMemory;          // those that hold some
    Row<Waiting> waiting;              // those whose answers take long
    std::atomic<long long> allBytes{0};
+   std::atomic<long long> endedBytes{0};  // not among them
+   std::atomic<long long> lastClientCame{0};
 };
 
 Claim::Rows& Claim::GetRows() {
    static auto* const rows = new Rows;
    return *rows;
+}
+
+Claim::Claim(Connection* connection, long long ceiling)
+   : _rows(GetRows()), _connection(connection), _ceiling(ceiling) {
+   _rows.lastClientCame = System::GetMonotonicTime();
+}
+
+Claim::~Claim() {
+   _rows.endedBytes -= _endedBytes;
+}
+
+void Claim::End(long long heldBytes) {
+   Update(Awaits::Nothing, 0, 0);
+   if (heldBytes > ORDINARY) {
+      _endedBytes = std::min(heldBytes, _ceiling / 2);
+      _rows.endedBytes += _endedBytes;
+   }
 }
 
 void Claim::Update(Awaits awaits, long long heldBytes, long long moved) {
@@ -95,9 +114,11 @@ void Claim::KeepCeiling() {
    std::unique_lock<std::mutex> lock(_rows.mutex);
    while (_bytes > 0 && _rows.allBytes > _ceiling) {
       Claim* chosen = &_rows.forMemory.front();
+      const bool isSmall = _bytes <= SMALL;
       // Who has moved since the begin was asked already.
-      const long long stuckUntil = _bytes > SMALL ? begin - LEAST_STUCK_TIME : begin;
-      if (chosen->_stuckSince >= stuckUntil)
+      const long long stuckUntil = isSmall ? begin : begin - LEAST_STUCK_TIME;
+      const long long mostEnded = isSmall ? _ceiling : _ceiling / 2;
+      if (chosen->_stuckSince >= stuckUntil || _rows.endedBytes > mostEnded)
          chosen = this;
       const Ref<Connection> connection = _rows.Forfeit(chosen);
       lock.unlock();
@@ -115,7 +136,8 @@ bool Claim::FreeMemory() {
 }
 
 bool Claim::FreeLongAnswer() {
-   return FreeFirst(GetRows().waiting, DESCRIPTORS);
+   return System::GetMonotonicTime() - GetRows().lastClientCame > LEAST_STUCK_TIME &&
+          FreeFirst(GetRows().waiting, DESCRIPTORS);
 }
 
 template<class Row>

@@ -669,7 +669,7 @@ void ConnectionImpl::Close() {
    if (_state == State::Closed)
       return;
    _state = State::Closed;
-   _claim.Clear();
+   _claim.End(_request && !_answerComplete ? _request->heldBytes.load() : 0);
    _socket.Close();
    DropInput();
    EndRequest();
