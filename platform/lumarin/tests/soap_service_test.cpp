@@ -74,6 +74,7 @@ public:
       {
          std::lock_guard<std::mutex> lock(_mutex);
          _headers = soapAction + " " + userAgent;
+         _session = session;
       }
       Ref<Reading>(new Reading(reply, _answer))->Start(request);
    }
@@ -84,10 +85,18 @@ public:
       return _headers;
    }
 
+   // Whether the last request's is open.
+   bool IsSessionOpen() {
+      std::lock_guard<std::mutex> lock(_mutex);
+      Ref<Session> found;
+      return GetSessionManager()->GetSession(_session->GetId(), found);
+   }
+
 private:
    const Answer _answer;
    std::mutex _mutex;
    std::string _headers;
+   Ref<Session> _session;
 };
 
 void Echo(const std::string& body, const std::string& error, Reply* reply) {
@@ -324,6 +333,28 @@ TEST_F(SoapServiceTest, WhatRequestsHoldCountsUntilItIsFreed) {
    EXPECT_GE(waiting.size(), 5u);  // so many fit
    EXPECT_LE(waiting.size(), 15u);
    waiting.clear();
+}
+
+// A call may go on waiting for as long as its session is there.
+TEST_F(SoapServiceTest, WhoLeavesALargeRequestBehindLosesItsSession) {
+   Configure({{"stallTimeout", "1"}});
+   for (const int size : {1000, 1000000}) {
+      Event hasCome;
+      Ref<Reply> waiting;
+      Serve("/", [&](const std::string&, const std::string&, Reply* reply) {
+         waiting = reply;
+         hasCome.Report();
+      });
+      {
+         RawClient client(GetPort());
+         client.HurryToVanish();
+         client.Send(Post("/", std::string(size, 'x')));
+         ASSERT_TRUE(hasCome.Wait());
+      }
+      for (int i = 0; i < 40 && _handler->IsSessionOpen(); ++i)
+         std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      EXPECT_EQ(size == 1000, _handler->IsSessionOpen());
+   }
 }
 
 TEST_F(SoapServiceTest, OfTwoAnswersAtOnceOneCounts) {

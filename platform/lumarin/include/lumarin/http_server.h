@@ -21,14 +21,15 @@
 //   answer has 30 seconds to get through ("lingerTimeout").
 // - Idle connections live for 20 minutes, longer than clients keep theirs ("idleTimeout").
 // - A client that has vanished is found within three minutes, also while its answer is due. What is answered
-//   then is dropped. A client that has only closed its sending side still gets its answer.
+//   then is dropped, and so is its session if the request held more than a megabyte and no user has logged
+//   in. A client that has only closed its sending side still gets its answer.
 // - What is held for all clients of the process together has a ceiling: unfinished requests, large ones that
-//   wait for their answers, and answers that nobody takes. It is 1,024 MB,
-//   or 512 at 32 bits ("maxUnfinishedMegabytes").
+//   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
+//   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed.
 // - When that is reached, or the process has only a few descriptors left, the client is hung up on that has
 //   been stuck longest; to move less than a kilobyte doesn't count. While none is stuck, a large request or
-//   answer that finds no room ends itself. For a descriptor new clients wait then, until someone gives way
-//   whose answer is long due: one a second.
+//   answer that finds no room ends itself. For a descriptor new clients wait then. If none gets in for a
+//   second, someone gives way whose answer is long due.
 // - Memory that runs out all the same ends a request or a connection, never the process.
 //
 // The names are settings below "lumarin/http/", times in seconds, for the services that are made afterwards.

@@ -136,8 +136,12 @@ bool Claim::FreeMemory() {
 }
 
 bool Claim::FreeLongAnswer() {
-   return System::GetMonotonicTime() - GetRows().lastClientCame > LEAST_STUCK_TIME &&
-          FreeFirst(GetRows().waiting, DESCRIPTORS);
+   Rows& rows = GetRows();
+   const long long now = System::GetMonotonicTime();
+   if (now - rows.lastClientCame <= LEAST_STUCK_TIME)
+      return false;
+   rows.lastClientCame = now;  // the one that gets the room
+   return FreeFirst(rows.waiting, DESCRIPTORS);
 }
 
 template<class Row>

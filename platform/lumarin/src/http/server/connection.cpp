@@ -31,6 +31,9 @@ const int KEEP_TIME = 5000;
 // What a writer may leave unsent before it has to wait.
 const std::size_t MOST_UNSENT = 1024 * 1024;
 
+// What a request may hold for a client that has gone.
+const long long MUCH_HELD = 1024 * 1024;
+
 // What is asked of the socket at once.
 const std::size_t HEAD_PORTION = 8 * 1024;
 const std::size_t BODY_PORTION = 64 * 1024;
@@ -669,7 +672,10 @@ void ConnectionImpl::Close() {
    if (_state == State::Closed)
       return;
    _state = State::Closed;
-   _claim.End(_request && !_answerComplete ? _request->heldBytes.load() : 0);
+   const long long held = _request && !_answerComplete ? _request->heldBytes.load() : 0;
+   _claim.End(held);
+   if (_visit && held > MUCH_HELD)
+      _visit->GiveWay();
    _socket.Close();
    DropInput();
    EndRequest();

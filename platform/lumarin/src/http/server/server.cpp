@@ -318,12 +318,11 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
    connection->Start();
 }
 
-// Frees a descriptor for the next client. While nobody is stuck, one whose answer takes long makes room each
-// second: watchers must not all go at once, nor keep everybody out.
+// Frees a descriptor for the next client. While nobody is stuck, those whose answers take long make room one
+// by one: watchers must not all go at once, nor keep everybody out.
 Server::Next Server::MakeRoom() {
-   if (Claim::FreeDescriptor())
+   if (Claim::FreeDescriptor() || Claim::FreeLongAnswer())
       return Next::Accept;
-   Claim::FreeLongAnswer();
    WarnOfShortage(DESCRIPTORS);
    return Next::Pause;
 }
