@@ -317,17 +317,19 @@ TEST_F(SoapServiceTest, WhatRequestsHoldHasACeiling) {
 
 TEST_F(SoapServiceTest, WhatRequestsHoldCountsUntilItIsFreed) {
    Configure({{"maxUnfinishedMegabytes", "1"}});
+   Event isRead;
    std::mutex mutex;
    std::vector<Ref<Reply>> waiting;
    Serve("/", [&](const std::string&, const std::string& error, Reply* reply) {
       const std::lock_guard<std::mutex> lock(mutex);
       if (error.empty())
          waiting.push_back(reply);  // also when its client has had to give way
+      isRead.Report();
    });
    std::vector<std::unique_ptr<RawClient>> clients;
-   for (int i = 0; i < 30; ++i) {
+   for (int i = 1; i <= 30; ++i) {
       clients.emplace_back(std::make_unique<RawClient>(GetPort()))->Send(Post("/", std::string(40000, 'x')));
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      ASSERT_TRUE(isRead.Wait(i));
    }
    const std::lock_guard<std::mutex> lock(mutex);
    EXPECT_GE(waiting.size(), 5u);  // so many fit
