@@ -27,11 +27,14 @@ class Contender {
 public:
    Contender(RWLockableObject& lock, void (RWLockableObject::*wanted)())
       : _thread([this, &lock, wanted] {
+           _begun.Report();
            (lock.*wanted)();
            admitted.Report();
            _mayLeave.Wait();
            lock.Unlock();
-        }) {}
+        }) {
+      _begun.Wait();  // a busy machine may take longer for that than `StaysAway` looks
+   }
    ~Contender() { Leave(); }
    void Leave() {
       if (_thread.joinable()) {
@@ -43,7 +46,7 @@ public:
    Event admitted;
 
 private:
-   Event _mayLeave;
+   Event _begun, _mayLeave;
    std::thread _thread;
 };
 
