@@ -287,7 +287,9 @@ TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
    commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
       DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
    });
-   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const Ref<DornSvc> another = ConnectAsGuest(tree), guest = ConnectAsGuest(tree);
+   EXPECT_EQ(Call(DornContext(another->GetDb()), "run"),
+             "done");  // a sanitizer takes files when it first meets a class
    const DornContext client(guest->GetDb());
    rlimit files;
    getrlimit(RLIMIT_NOFILE, &files);
