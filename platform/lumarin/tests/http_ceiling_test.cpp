@@ -90,8 +90,8 @@ TEST_F(HttpCeilingTest, WhoHasBeenStuckLongestGivesWayWhenMemoryRunsOut) {
    RawClient& late = Stall(head);
    late.Send("\r\n\r\n");
    EXPECT_EQ(200, late.Receive().status);
-   Sleep(1100);
-   EXPECT_EQ(10000000u, Ask(large).body.size());
+   EXPECT_TRUE(Eventually([&] { return Ask(large).body.size() == 10000000; }))
+      << "once the others have been stuck";
 }
 
 // The system tells only of a lot of room that the client has taken anything.

@@ -128,7 +128,8 @@ TEST_F(HttpSessionTest, StrangersCannotDriveOutUsersAndRequestsUnderWay) {
    EXPECT_TRUE(IsOpen(user.session));
    EXPECT_TRUE(IsOpen(visitor));
    EXPECT_FALSE(IsOpen(idler.session));
-   EXPECT_TRUE(Eventually([&] { return !IsOpen(passerBy.session); })) << "it ends on the pool, which tells its user";
+   EXPECT_TRUE(Eventually([&] { return !IsOpen(passerBy.session); }))
+      << "it ends on the pool, which tells its user";
 
    response->Finish();
    EXPECT_EQ(200, waiting.Receive().status);
