@@ -284,12 +284,13 @@ TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
 
 // An entry whose answer came by the shared socket stays until it is read.
 TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
+#ifdef __SANITIZE_ADDRESS__
+   GTEST_SKIP() << "The sanitizer needs files of its own to check a call";
+#endif
    commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
       DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
    });
-   const Ref<DornSvc> another = ConnectAsGuest(tree), guest = ConnectAsGuest(tree);
-   EXPECT_EQ(Call(DornContext(another->GetDb()), "run"),
-             "done");  // a sanitizer takes files when it first meets a class
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
    rlimit files;
    getrlimit(RLIMIT_NOFILE, &files);
