@@ -1,20 +1,25 @@
 #pragma once
 
-#include <pthread.h>
+#include <mutex>
 
 namespace Lumarin {
 
-// For what is held shorter than it takes to fall asleep: who finds it taken tries again for a moment.
+// For what is held shorter than it takes to fall asleep: who finds it taken tries for some 20 µs first.
 class BriefMutex {
 public:
-   BriefMutex() = default;
-   BriefMutex(const BriefMutex&) = delete;
-
-   void lock() { pthread_mutex_lock(&_mutex); }
-   void unlock() { pthread_mutex_unlock(&_mutex); }
+   void lock() {
+      for (int i = 0; i < 200; ++i) {
+         if (_mutex.try_lock())
+            return;
+         for (int j = 0; j < 5; ++j)
+            __builtin_ia32_pause();
+      }
+      _mutex.lock();
+   }
+   void unlock() { _mutex.unlock(); }
 
 private:
-   pthread_mutex_t _mutex = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
+   std::mutex _mutex;
 };
 
 }  // namespace Lumarin
