@@ -123,10 +123,10 @@ int main() {
    server.Run();
    const SwitchHost host(here);
    const SwitchClient near(ConnectHere(here)), far(ConnectAsGuest(there));
-   unlink(there.c_str());
 
    CompareInOneProcess(host);
-   CompareFromAnotherProcess(far);
+   CompareFromAnotherProcess(far);  // each caller opens a socket of its own
+   unlink(there.c_str());
    Compare(
       "Commands in one transaction of 10,000", [&] { return MeasureTransactions(host, 10000); },
       "in those of 100", [&] { return MeasureTransactions(host, 100); });
