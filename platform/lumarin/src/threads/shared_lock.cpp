@@ -3,6 +3,8 @@
 #include <condition_variable>
 #include <cstdint>
 
+#include "spin.h"
+
 namespace Lumarin {
 namespace Detail {
 
@@ -30,17 +32,6 @@ WaitingRoom& GetRoom(const void* sharedLock) {
    const std::size_t ROOMS = 64;
    static WaitingRoom* const rooms = new WaitingRoom[ROOMS];
    return rooms[reinterpret_cast<std::uintptr_t>(sharedLock) / 64 % ROOMS];
-}
-
-// Most locks are held for less time than it takes to fall asleep and be woken.
-template<class F>
-bool SpinUntil(const F& isDone) {
-   for (int i = 0; i < 50; ++i) {
-      if (isDone())
-         return true;
-      __builtin_ia32_pause();
-   }
-   return false;
 }
 
 }  // namespace
