@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/long_text.h"
 #include "path.h"
 
 namespace Lumarin {
@@ -13,7 +14,10 @@ namespace Dorn {
 typedef std::shared_ptr<const std::string> Text;
 
 inline Text MakeText(std::string_view text) {
-   return std::make_shared<const std::string>(text);
+   const auto made = std::make_shared<std::string>();
+   ReserveText(*made, text.size());
+   *made = text;
+   return made;
 }
 
 // One step of a transaction. The numbers of the kinds go over the socket.

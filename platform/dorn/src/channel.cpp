@@ -130,7 +130,7 @@ bool Channel::TakeInNoLock(std::string_view bytes) {
    }
    if (_input.empty() || rest.size() < available)
       std::string(rest).swap(_input);
-   _input.reserve(wanted);
+   ReserveText(_input, wanted);
    return Recharge(_input, _inputCharge);
 }
 

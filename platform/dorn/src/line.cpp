@@ -73,7 +73,7 @@ int Line::Receive(Message& out, const Deadline& deadline) {
          return DORN_TREE_GONE;
       _input.append(chunk, std::max<ssize_t>(count, 0));
       if (_input.size() >= LENGTH_SIZE)
-         _input.reserve(std::min<std::uint64_t>(PeekMessageSize(_input), MOST_MESSAGE_SIZE));
+         ReserveText(_input, std::min<std::uint64_t>(PeekMessageSize(_input), MOST_MESSAGE_SIZE));
    }
    const std::string input = std::exchange(_input, {});
    const std::size_t size = PeekMessageSize(input);

@@ -83,7 +83,7 @@ bool FitInMessage(const Changes& changes) {
 
 void AppendMessage(const Message& message, std::string& out) {
    const std::size_t size = GetSize(message.changes) + message.text.size();
-   out.reserve(out.size() + size);
+   ReserveText(out, out.size() + size);
    AppendNumber<std::uint32_t>(size - LENGTH_SIZE, out);
    AppendNumber<std::uint8_t>(message.type, out);
    AppendNumber(message.result, out);

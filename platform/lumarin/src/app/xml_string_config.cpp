@@ -4,6 +4,7 @@
 
 #include <lumarin/exception.h>
 
+#include "base/long_text.h"
 #include "config_tree.h"
 
 namespace Lumarin {
@@ -121,7 +122,7 @@ private:
       for (const auto& [path, value] : values)
          size += BEFORE_KEY.size() + path.size() + BEFORE_VALUE.size() + value.size() + AFTER_VALUE.size();
       std::string text;
-      text.reserve(size);
+      ReserveText(text, size);
       text += BEGIN;
       for (const auto& [path, value] : values) {
          text += BEFORE_KEY;
