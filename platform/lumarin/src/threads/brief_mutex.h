@@ -10,8 +10,11 @@ namespace Lumarin {
 class BriefMutex {
 public:
    void lock() {
-      if (!SpinUntil([this] { return _mutex.try_lock(); }, 200, 5))
-         _mutex.lock();
+#ifndef __SANITIZE_THREAD__  // which learns the order of the locks only from who may have to wait
+      if (SpinUntil([this] { return _mutex.try_lock(); }, 200, 5))
+         return;
+#endif
+      _mutex.lock();
    }
    void unlock() { _mutex.unlock(); }
 
