@@ -267,12 +267,13 @@ TEST_F(Socket, ALineBringsOneAnswerForEachCall) {
 
 TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
    std::promise<void> gate;
-   commands->registry->RegisterCallback(COMMANDS + "##/op/", 2,
-                                        [&, opened = gate.get_future().share()](DornUpdateInfo* record) {
-                                           if (Read(host, record->path) == "hold")
-                                              opened.wait();
-                                           DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
-                                        });
+   commands->registry->RegisterCallback(
+      COMMANDS + "##/op/", 2, [svc = hostSvc, opened = gate.get_future().share()](DornUpdateInfo* record) {
+         const DornContext own(svc->GetDb());  // the test may end first
+         if (Read(own, record->path) == "hold")
+            opened.wait();
+         own[record->path + "../status"] = "done";
+      });
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
    EXPECT_EQ(Call(client, "run"), "done");
@@ -309,8 +310,8 @@ TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
 TEST_F(Socket, ACallWithoutTimeToWaitIsMadeAllTheSame) {
    std::atomic<int> count{0};
    commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
-      count += record->kind == DORN_NEWLY_SET;
       DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
+      count += record->kind == DORN_NEWLY_SET;  // last, since the test may end then
    });
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
