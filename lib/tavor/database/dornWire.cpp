@@ -72,9 +72,9 @@ void DornWire::PutMoRef(const std::string& path, Any* value) {
 
 void DornWire::GetMoRef(const std::string& path, Ref<MoRef>& out) {
    out = nullptr;
-   if (!IsSet(path))
-      return;
    const std::string text = (*this)[path];
+   if (text.empty() && !IsSet(path))
+      return;
    const std::size_t colon = text.find(':');
    if (colon == std::string::npos)
       ThrowInvalidRequest("");
@@ -131,8 +131,9 @@ void DornWire::PutNamed(DataField* field, Any* value) {
 void DornWire::GetNamed(DataField* field, bool isArgument, Ref<Any>& out) {
    const std::string key = '#' + field->GetName();
    Ref<Any> value;
-   if (CanGetField(key, field))
-      ReadText((*this)[key], isArgument, value);
+   std::string text = (*this)[key];
+   if (!text.empty() || CanGetField(key, field))
+      ReadText(std::move(text), isArgument, value);
    const auto* array = IsArray(field) ? dynamic_cast<Collection*>(value.Get()) : nullptr;
    if (value == nullptr || (array != nullptr && array->IsEmpty()))
       CheckOptional(key, field);
