@@ -16,7 +16,9 @@ if(TAVOR_FUZZ)
    add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
 if(TAVOR_SANITIZE)
-   add_compile_options(-fsanitize=${TAVOR_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+   # Without the check of objects' types: it needs files of its own, and some tests leave none.
+   add_compile_options(-fsanitize=${TAVOR_SANITIZE} -fno-sanitize=vptr -fno-sanitize-recover=all
+                       -fno-omit-frame-pointer)
    add_link_options(-fsanitize=${TAVOR_SANITIZE})
    # Instrumented code misleads the first warning. The second is about memory fences, which the thread sanitizer
    # does not see: the network library has some, always beside a mutex.

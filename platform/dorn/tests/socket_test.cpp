@@ -285,9 +285,6 @@ TEST_F(Socket, ACallThatRanOutOfTimeHoldsUpNoOther) {
 
 // An entry whose answer came by the shared socket stays until it is read.
 TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
-#ifdef __SANITIZE_ADDRESS__
-   GTEST_SKIP() << "The sanitizer needs files of its own to check a call";
-#endif
    commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
       DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
    });

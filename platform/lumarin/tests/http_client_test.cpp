@@ -190,9 +190,6 @@ TEST(HttpClient, FindsServersByNameAndSaysWhyNot) {
 }
 
 TEST(HttpClient, EndsARequestWhenTheSystemHasNoMoreSockets) {
-#ifdef __SANITIZE_ADDRESS__
-   GTEST_SKIP() << "The sanitizer needs files of its own to check a call";
-#endif
    ScriptedServer server(SAY_HELLO);
    const Ref<UserAgent> agent = MakeAgent(server.GetPort());
    Ask(agent);
