@@ -399,9 +399,8 @@ void ConnectionImpl::Serve(Call& call) {
    Stay stay{call, KeeperSeat(this)};
    do {
       ownStay = &stay;
-      const Operation operation = call.operation;  // GCC's sanitizer takes the member in its place for null
       CallHandler(_owner->GetLogger(), call.request->GetUri(),
-                  [&] { (call.handler.Get()->*operation)(call.request, call.response); });
+                  [&] { (call.handler.Get()->*call.operation)(call.request, call.response); });
       call.response = nullptr;  // which answers, if nobody else has it
       ownStay = nullptr;
       call.request = nullptr;
