@@ -353,9 +353,8 @@ TEST_F(SoapServiceTest, WhoLeavesALargeRequestBehindLosesItsSession) {
          client.Send(Post("/", std::string(size, 'x')));
          ASSERT_TRUE(hasCome.Wait());
       }
-      for (int i = 0; i < 40 && _handler->IsSessionOpen(); ++i)
-         std::this_thread::sleep_for(std::chrono::milliseconds(100));
-      EXPECT_EQ(size == 1000, _handler->IsSessionOpen());
+      const bool isLost = Eventually([&] { return !_handler->IsSessionOpen(); }, std::chrono::seconds(4));
+      EXPECT_EQ(size != 1000, isLost);
    }
 }
 
