@@ -1,5 +1,3 @@
-#include <sys/resource.h>
-
 #include <atomic>
 #include <cstring>
 #include <thread>
@@ -11,6 +9,7 @@
 
 #include "../platform/lumarin/tests/captured_log.h"
 #include "../platform/lumarin/tests/event.h"
+#include "../platform/lumarin/tests/file_limit.h"
 #include "../platform/lumarin/tests/raw_client.h"
 #include "desk.h"
 #include "support/users.h"
@@ -516,23 +515,17 @@ TEST_F(SoapAdapterTest, SlowSendersHoldNobodyUp) {
 }
 
 TEST_F(SoapAdapterTest, ServesBesideManyIdleConnections) {
-   rlimit files;
-   getrlimit(RLIMIT_NOFILE, &files);
-   const rlimit more = {files.rlim_max, files.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &more);
-   {
-      std::vector<std::unique_ptr<RawClient>> idle;
-      for (int i = 0; i < 1000; i++) {
-         idle.push_back(std::make_unique<RawClient>(_socket->GetPort()));
-         idle.back()->Send(ECHO.substr(0, i % 2 * 100));
-      }
-      EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
-      idle[0]->Send(ECHO);
-      EXPECT_EQ(GetBody(idle[0]->Receive()), ECHO_REPLY);
-      idle[1]->Send(ECHO.substr(100));
-      EXPECT_EQ(GetBody(idle[1]->Receive()), ECHO_REPLY);
+   const FileLimit all(RLIM_INFINITY);
+   std::vector<std::unique_ptr<RawClient>> idle;
+   for (int i = 0; i < 1000; i++) {
+      idle.push_back(std::make_unique<RawClient>(_socket->GetPort()));
+      idle.back()->Send(ECHO.substr(0, i % 2 * 100));
    }
-   setrlimit(RLIMIT_NOFILE, &files);
+   EXPECT_EQ(GetBody(Send(ECHO)), ECHO_REPLY);
+   idle[0]->Send(ECHO);
+   EXPECT_EQ(GetBody(idle[0]->Receive()), ECHO_REPLY);
+   idle[1]->Send(ECHO.substr(100));
+   EXPECT_EQ(GetBody(idle[1]->Receive()), ECHO_REPLY);
 }
 
 TEST_F(SoapAdapterTest, GoesOnWhenTheClientLeavesDuringTheCall) {

@@ -1,7 +1,6 @@
 // The socket: its file, the end of either side, and what a stranger's process may try.
 
 #include <pwd.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -12,6 +11,7 @@
 
 #include <lumarin/thread.h>
 
+#include "../../lumarin/tests/file_limit.h"
 #include "fixture.h"
 #include "support/rawGuest.h"
 
@@ -290,12 +290,10 @@ TEST_F(Socket, WithoutFilesToSpareCallersShareASocketForAMoment) {
    });
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
-   rlimit files;
-   getrlimit(RLIMIT_NOFILE, &files);
-   const rlimit none = {3, files.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &none);
-   EXPECT_EQ(Call(client, "run"), "done");
-   setrlimit(RLIMIT_NOFILE, &files);
+   {
+      const FileLimit none(3);
+      EXPECT_EQ(Call(client, "run"), "done");
+   }
    std::size_t shared = 1;
    EXPECT_EQ(ListChildren(host, COMMANDS).size(), shared);
    EXPECT_TRUE(Eventually([&] {
@@ -318,10 +316,7 @@ TEST_F(Socket, ACallWithoutTimeToWaitIsMadeAllTheSame) {
 }
 
 TEST_F(Socket, CallersLeaveSocketsForNewConnections) {
-   rlimit files;
-   getrlimit(RLIMIT_NOFILE, &files);
-   const rlimit few = {300, files.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &few);
+   const FileLimit few(300);
    Raw guest(tree);
    const std::string join = Raw::Message(Raw::JOIN, guest.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number);
    std::list<Raw> lines;
@@ -330,7 +325,6 @@ TEST_F(Socket, CallersLeaveSocketsForNewConnections) {
       lines.emplace_back(tree).Send(join);
    } while (lines.back().AwaitReply() && lines.size() <= 100);
    ConnectAsGuest(tree);
-   setrlimit(RLIMIT_NOFILE, &files);
 }
 
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {

@@ -1,5 +1,4 @@
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <thread>
@@ -9,6 +8,7 @@
 
 #include "captured_log.h"
 #include "event.h"
+#include "file_limit.h"
 #include "http_fixture.h"
 
 // What is held for clients has a ceiling, and who has been stuck longest gives way.
@@ -36,15 +36,7 @@ void Answer(Request* request, Response* response) {
 // Leaves the process only so many descriptors.
 class FewDescriptors {
 public:
-   explicit FewDescriptors(int count) {
-      getrlimit(RLIMIT_NOFILE, &_before);
-      const int firstFree = dup(STDERR_FILENO);
-      close(firstFree);
-      _limit = firstFree + count;
-      const rlimit few = {static_cast<rlim_t>(_limit), _before.rlim_max};
-      setrlimit(RLIMIT_NOFILE, &few);
-   }
-   ~FewDescriptors() { setrlimit(RLIMIT_NOFILE, &_before); }
+   explicit FewDescriptors(int count) : _limit(FindFree() + count), _files(_limit) {}
 
    int Get() const { return _limit; }
    int CountFree() const {
@@ -55,8 +47,14 @@ public:
    }
 
 private:
-   rlimit _before;
-   int _limit;
+   static int FindFree() {
+      const int first = dup(STDERR_FILENO);
+      close(first);
+      return first;
+   }
+
+   const int _limit;
+   const FileLimit _files;
 };
 
 class HttpCeilingTest : public HttpServerTest {

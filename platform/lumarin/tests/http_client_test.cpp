@@ -1,6 +1,5 @@
 #include <lumarin/http_client.h>
 
-#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <gmock/gmock.h>
@@ -8,6 +7,7 @@
 
 #include "captured_log.h"
 #include "event.h"
+#include "file_limit.h"
 #include "scripted_server.h"
 #include "support/builtProgram.h"
 
@@ -194,12 +194,11 @@ TEST(HttpClient, EndsARequestWhenTheSystemHasNoMoreSockets) {
    const Ref<UserAgent> agent = MakeAgent(server.GetPort());
    Ask(agent);
    agent->Reset();
-   rlimit usual;
-   getrlimit(RLIMIT_NOFILE, &usual);
-   const rlimit none = {0, usual.rlim_max};
-   setrlimit(RLIMIT_NOFILE, &none);
-   const Ref<PendingRequestItem> item = Send(agent);
-   setrlimit(RLIMIT_NOFILE, &usual);
+   Ref<PendingRequestItem> item;
+   {
+      const FileLimit none(0);
+      item = Send(agent);
+   }
    EXPECT_THAT(Await(agent, item), HasSubstr("Too many open files"));
    EXPECT_EQ(Ask(agent), "200 OK: hello");
 }

@@ -1,7 +1,6 @@
 #include <lumarin/http_server.h>
 
 #include <fcntl.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 
 #include <atomic>
@@ -16,6 +15,7 @@
 
 #include "captured_log.h"
 #include "event.h"
+#include "file_limit.h"
 #include "http_fixture.h"
 
 namespace Lumarin {
@@ -543,10 +543,7 @@ TEST_F(QuickClientTest, MeetsANewHandlerAndTheStop) {
 }
 
 TEST_F(HttpServerTest, ServesBesideAThousandIdleConnections) {
-   rlimit limit;
-   getrlimit(RLIMIT_NOFILE, &limit);
-   limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 4096);
-   setrlimit(RLIMIT_NOFILE, &limit);
+   const FileLimit enough(4096);
 
    Serve([](Request*, Response* response) { response->SendStatus(ResponseCode::Ok, "served"); });
    std::vector<std::unique_ptr<RawClient>> clients;
