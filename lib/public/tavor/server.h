@@ -17,6 +17,7 @@
 #include <mutex>
 #include <string>
 
+#include <lumarin/functor.h>
 #include <lumarin/object.h>
 #include <lumarin/session.h>
 #include <boost/shared_ptr.hpp>
@@ -43,6 +44,9 @@ class ActivationResponse : public virtual Lumarin::Object {
 public:
    virtual void SetDone(Any* result) = 0;  // null for a method without a result
    virtual void SetError(MethodFault* fault) = 0;
+   // Before the answer, by the method that will give it later: does the work on a pool thread when the caller
+   // has gone. Where that can't be told, it is never done.
+   virtual void WhenGone(const Lumarin::Functor<void>&) {}
 };
 
 // May refuse a call: it then answers the activation itself and returns false.

@@ -20,6 +20,7 @@ public:
 
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
+   void WhenGone(const Lumarin::Functor<void>& work) override { _call.response->WhenGone(work); }
 
 private:
    struct Call {

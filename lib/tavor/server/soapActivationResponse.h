@@ -26,6 +26,7 @@ public:
    // When a result can't be written this throws, and `SetError` may still be called.
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
+   void WhenGone(const Lumarin::Functor<void>& work) override { _reply->WhenGone(work); }
 
 private:
    void WriteFault(MethodFault* fault);

@@ -204,11 +204,15 @@ TEST_F(HttpCeilingTest, WhoWaitsForAnAnswerOutlivesCrowdsOfNewClients) {
 }
 
 TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
-   std::mutex mutex;
-   std::vector<Ref<Response>> open;
-   Serve([&](Request*, Response* response) {
-      const std::lock_guard<std::mutex> lock(mutex);
-      open.push_back(response);
+   // Requests still come in when the test is over.
+   struct Answers {
+      std::mutex mutex;
+      std::vector<Ref<Response>> open;
+   };
+   const auto answers = std::make_shared<Answers>();
+   Serve([answers](Request*, Response* response) {
+      const std::lock_guard<std::mutex> lock(answers->mutex);
+      answers->open.push_back(response);
    });
    const FewDescriptors few(30);
    // The clients have descriptors of their own.
@@ -231,9 +235,9 @@ TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
    EXPECT_GE(few.CountFree(), few.Get() / 8);
    kill(child, SIGKILL);
    waitpid(child, nullptr, 0);
-   const std::lock_guard<std::mutex> lock(mutex);
-   EXPECT_GT(open.size(), 5u);
-   open.clear();
+   const std::lock_guard<std::mutex> lock(answers->mutex);
+   EXPECT_GT(answers->open.size(), 5u);
+   answers->open.clear();
 }
 
 }  // namespace

@@ -128,6 +128,16 @@ bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath
             return false;
          op.request->_wait = false;  // the next cycle ends it, like a check
          return true;
+      case QueuedOp::LEAVE:  // its caller has gone, perhaps before it came in
+         if (op.request->_done)
+            return false;
+         op.request->Fail(new Fault::RequestCanceled());
+         if (const auto place = std::find(_guReqs.begin(), _guReqs.end(), op.request);
+             place != _guReqs.end()) {
+            aftermath.completed.push_back(op.request);
+            _guReqs.erase(place);
+         }
+         return false;
       case QueuedOp::DESTROY_COLLECTOR:
          CancelWaitForUpdatesNoLock(aftermath);
          aftermath.ends.reserve(aftermath.ends.size() + 1 + _filters.size());

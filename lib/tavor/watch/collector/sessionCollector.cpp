@@ -131,6 +131,10 @@ void PropertyCollectorImpl::CheckOrWaitForUpdates(const UpdateVersion& from, int
                                                   int maxUpdates) {
    Activation* activation = GetCaller();
    const Lumarin::Ref<GUReq> request(new GUReq(activation, from, maxWaitSeconds != 0, maxUpdates));
+   if (maxWaitSeconds != 0)
+      activation->_response->WhenGone([self = Lumarin::Ref<PropertyCollectorImpl>(this), request] {
+         self->Submit({QueuedOp::LEAVE, nullptr, request});
+      });
    Aftermath aftermath;
    {
       const ScopedLock lock(_fastLock);

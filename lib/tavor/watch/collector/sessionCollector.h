@@ -74,7 +74,7 @@ public:
 private:
    // A change of the filters or the requests, with the call that asked for it.
    struct QueuedOp {
-      enum Type { ADD_FILTER, DESTROY_FILTER, ADD_REQUEST, CANCEL_WAIT, TIME_OUT, DESTROY_COLLECTOR };
+      enum Type { ADD_FILTER, DESTROY_FILTER, ADD_REQUEST, CANCEL_WAIT, TIME_OUT, LEAVE, DESTROY_COLLECTOR };
 
       Type type;
       Lumarin::Ref<FilterImpl> filter = nullptr;

@@ -26,10 +26,9 @@
 // - What is held for all clients of the process together has a ceiling: unfinished requests, large ones that
 //   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
 //   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed.
-// - When that is reached, or the process has only a few descriptors left, the client is hung up on that has
-//   been stuck longest; to move less than a kilobyte doesn't count. While none is stuck, a large request or
-//   answer that finds no room ends itself. For a descriptor new clients wait then. If none gets in for a
-//   second, someone gives way whose answer is long due.
+// - When that is reached, or descriptors or threads run out, clients are hung up on: first those that have
+//   closed their side, then who has been stuck longest, then who holds by far the most. Who waits for an
+//   answer goes last.
 // - Memory that runs out all the same ends a request or a connection, never the process.
 //
 // The names are settings below "lumarin/http/", times in seconds, for the services that are made afterwards.

@@ -81,6 +81,10 @@ public:
    // Sends a whole fault with this text. `detail` is the markup of its detail entry, "" for that of an
    // invalid request.
    virtual void SendFault(int code, const std::string& text, const std::string& detail, Object* unused) = 0;
+
+   // Does the work on a pool thread if the client is gone before the reply has ended: nobody waits for it any
+   // more. Where the transport can't tell, it is never done.
+   virtual void WhenGone(const Functor<void>&) {}
 };
 
 class SoapRequestHandler : public virtual Object {

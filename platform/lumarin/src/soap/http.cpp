@@ -35,6 +35,8 @@ public:
    explicit HttpReply(Http::ServerResponse* response) : _response(response) {}
    ~HttpReply() override { AnswerIfOpen(); }
 
+   void WhenGone(const Functor<void>& work) override { _response->WhenGone(work); }
+
 protected:
    void Deliver(bool isFault, std::string&& envelope) override {
       _response->SetContentType("text/xml", "utf-8");

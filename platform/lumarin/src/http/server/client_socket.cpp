@@ -109,9 +109,9 @@ void ClientSocket::DropSent(std::size_t count) {
    }
 }
 
-bool ClientSocket::IsBroken() const {
-   pollfd state = {_socket.Get(), 0, 0};
-   return poll(&state, 1, 0) > 0 && (state.revents & (POLLERR | POLLHUP));
+bool ClientSocket::HasEvent(short events) const {
+   pollfd state = {_socket.Get(), events, 0};
+   return poll(&state, 1, 0) > 0 && (state.revents & events);
 }
 
 void ClientSocket::EndSending() {

@@ -3,6 +3,8 @@
 #include <deque>
 #include <string>
 
+#include <poll.h>
+
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
@@ -48,13 +50,17 @@ public:
 
    void AddOutput(std::string&& piece);
    std::size_t GetUnsent() const { return _unsent; }
+   // A piece is kept until all of it is sent.
+   std::size_t GetHeld() const { return _unsent + _sent; }
    // How many bytes have come and gone since the beginning.
    long long GetMoved() const { return _moved; }
    // Sends what the client takes. Done when nothing is left.
    Transfer Flush();
 
    // Whether the client has gone for good. One that has only closed its sending side has not.
-   bool IsBroken() const;
+   bool IsBroken() const { return HasEvent(POLLERR | POLLHUP); }
+   // Or has at least done that.
+   bool HasHungUp() const { return HasEvent(POLLRDHUP | POLLHUP); }
 
    void EndSending();
    // Makes Close reset the connection, which can't pass for the end of a message.
@@ -75,6 +81,7 @@ private:
       return true;
    }
    bool EnterLoop();
+   bool HasEvent(short events) const;
    Transfer Receive(Input& input, std::size_t wanted, int flags);
    void DropSent(std::size_t count);
 

@@ -96,11 +96,12 @@ public:
    void Start() override;
    void CheckDeadline(long long now) override;
    void CheckKeeper() override;
-   bool GiveWay(const char* shortage) override;
+   bool GiveWay(Shortage what, long long lastMove) override;
    void Retire() override;
    bool DecideReuse(bool allowed) override;
    void HoldVisit(Visit* visit) override;
-   void TakeVisit(Ref<Visit>& out) override;
+   void WhenGone(const Functor<void>& work) override;
+   void TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) override;
    void Send(std::string&& head, std::string&& body) override;
    void WaitForRoom() override;
    void SendLast(std::string&& head, std::string&& body) override;
@@ -139,6 +140,10 @@ private:
 
    // What is done on the pool, because it is foreign.
    void Run() override;
+
+   // Waits for the client with the caller's thread, which others may need.
+   template<class F>
+   void KeepThread(std::unique_lock<std::mutex>& lock, const F& isOver);
 
    // All of these expect the lock held.
    void QueueErrand();
@@ -191,16 +196,18 @@ private:
    bool _listens = false;  // for input
    long long _inputDeadline = NEVER;
    Ref<RequestImpl> _request;  // the one that is parsed or answered
-   Ref<Visit> _visit;          // of that request
-   bool _isBodyLate = false;   // its client has let somebody wait for its body, which isn't whole yet
-   bool _awaitsBody = false;   // somebody waits for more of it
-   Functor<void> _reader;      // to be called on the pool when there is more
+   Ref<Visit> _visit;          // of that request, like the next
+   Functor<void> _whenGone;
+   bool _hasHungUp = false;   // its client has, though it may still read the answer
+   int _keptThreads = 0;      // that wait for its client
+   bool _isBodyLate = false;  // its client has let somebody wait for its body, which isn't whole yet
+   bool _awaitsBody = false;  // somebody waits for more of it
+   Functor<void> _reader;     // to be called on the pool when there is more
    bool _isErrandQueued = false;
 
    bool _awaitsOutput = false;
    long long _outputDeadline = NEVER;
-   long long _nextProbe = 0;    // of a client whose answer is due
-   bool _isAnswerLong = false;  // the client was probed already
+   long long _nextProbe = 0;  // of a client whose answer is due
    bool _answerComplete = false;
    bool _reuse = false;
 };
@@ -252,7 +259,7 @@ void ConnectionImpl::TakeStep(const F& step) {
       UpdateClaim();
    }
    if (hasFailed)
-      Claim::FreeMemory();
+      Claim::MakeRoom(Shortage::Memory);
    _claim.KeepCeiling();
 }
 
@@ -261,20 +268,20 @@ void ConnectionImpl::UpdateClaim() {
       return;
    const bool awaitsClient =
       _state == State::AwaitingRequest || _state == State::Lingering || _isBodyLate || _awaitsOutput;
-   long long held = _socket.GetUnsent();
+   long long held = _socket.GetHeld();
    if (_request && !_answerComplete)
       held +=
          2 * _input.size() + _request->parser.GetHeldBytes() + _request->heldBytes;  // as the buffer grows
-   const Claim::Awaits awaits = awaitsClient    ? Claim::Awaits::Client
-                                : _isAnswerLong ? Claim::Awaits::LongAnswer
-                                                : Claim::Awaits::Nothing;
-   _claim.Update(awaits, held, _socket.GetMoved());
+   const bool isIdle = _state == State::AwaitingRequest && !_request && _socket.GetMoved() > 0;
+   _claim.Update({!awaitsClient, _hasHungUp, isIdle, _keptThreads > 0, held, _socket.GetMoved()});
 }
 
 void ConnectionImpl::Start() {
    TakeStep([this] {
-      if (_state != State::Closed)
-         AwaitRequest(ParseHead());
+      if (_state == State::Closed)
+         return;
+      _claim.Begin();
+      AwaitRequest(ParseHead());
    });
 }
 
@@ -289,7 +296,7 @@ void ConnectionImpl::CheckDeadline(long long now) {
          _input.shrink_to_fit();  // idle connections need no buffer
       } else if (_state == State::Answering && now >= _nextProbe) {
          // Nobody reads while an answer is due, so nobody else would hear what the system has found out.
-         _isAnswerLong = std::exchange(_nextProbe, now + _limits.probing) > 0;
+         _nextProbe = now + _limits.probing;
          if (_socket.IsBroken())
             Close();
       }
@@ -303,15 +310,17 @@ void ConnectionImpl::CheckKeeper() {
    });
 }
 
-bool ConnectionImpl::GiveWay(const char* shortage) {
+bool ConnectionImpl::GiveWay(Shortage what, long long lastMove) {
    const std::lock_guard<std::mutex> lock(_mutex);
-   if (_claim.IsForfeited() && _awaitsOutput)
+   if (_awaitsOutput)  // the system tells late that a slow client has taken something
       ContainExceptions([this] { SendUnsent(); }, [this](const char*) { Close(); });
    UpdateClaim();
-   if (!_claim.IsForfeited())
-      return _state == State::Closed;
-   _owner->WarnOfShortage(shortage);
-   if (_visit && shortage == MEMORY)
+   if (_state == State::Closed)
+      return true;
+   if (_state == State::Kept || _claim.HasGotOnSince(lastMove))
+      return false;
+   _owner->WarnOfShortage(what);
+   if (_visit && what == Shortage::Memory)
       _visit->GiveWay();
    Close();
    return true;
@@ -466,6 +475,17 @@ int ConnectionImpl::TryRead(RequestImpl* request, char* buffer, int length) {
    return count;
 }
 
+template<class F>
+void ConnectionImpl::KeepThread(std::unique_lock<std::mutex>& lock, const F& isOver) {
+   if (isOver())
+      return;
+   ++_keptThreads;
+   UpdateClaim();
+   _changed.wait(lock, isOver);
+   --_keptThreads;
+   UpdateClaim();
+}
+
 int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
    if (length <= 0)
       return 0;
@@ -477,7 +497,7 @@ int ConnectionImpl::Read(RequestImpl* request, char* buffer, int length) {
             AwaitBody();
       });
       std::unique_lock<std::mutex> lock(_mutex);
-      _changed.wait(lock, [this, request] { return !_awaitsBody || request != _request; });
+      KeepThread(lock, [this, request] { return !_awaitsBody || request != _request; });
    }
 }
 
@@ -528,18 +548,22 @@ void ConnectionImpl::QueueErrand() {
 void ConnectionImpl::Run() {
    const Ref<ConnectionImpl> self(this);
    DecRef();  // the queue's
-   Functor<void> reader;
+   Functor<void> reader, whenGone;
    {
       Ref<Visit> visit;  // released after the lock
       const std::lock_guard<std::mutex> lock(_mutex);
       _isErrandQueued = false;
       if (!_awaitsBody)
          reader = std::move(_reader);
-      if (_state == State::Closed)
+      if (_state == State::Closed) {
          std::swap(visit, _visit);
+         std::swap(whenGone, _whenGone);
+      }
    }
    if (reader.IsSet())
       CallWorkItem(reader);
+   if (whenGone.IsSet())
+      CallWorkItem(whenGone);
 }
 
 bool ConnectionImpl::DecideReuse(bool allowed) {
@@ -556,10 +580,20 @@ void ConnectionImpl::HoldVisit(Visit* visit) {
       std::swap(previous, _visit);
 }
 
-void ConnectionImpl::TakeVisit(Ref<Visit>& out) {
+void ConnectionImpl::WhenGone(const Functor<void>& work) {
+   Functor<void> previous(work);  // released after the lock
    std::lock_guard<std::mutex> lock(_mutex);
-   if (_state != State::Closed)  // else its end may close the session, which only the pool may do
-      std::swap(out, _visit);
+   std::swap(previous, _whenGone);
+   if (_state == State::Closed)
+      QueueErrand();
+}
+
+void ConnectionImpl::TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (_state == State::Closed)  // the end of a visit may close the session, which only the pool may do
+      return;
+   std::swap(visit, _visit);
+   std::swap(whenGone, _whenGone);
 }
 
 void ConnectionImpl::Send(std::string&& head, std::string&& body) {
@@ -588,7 +622,7 @@ void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
 
 void ConnectionImpl::WaitForRoom() {
    std::unique_lock<std::mutex> lock(_mutex);
-   _changed.wait(lock, [this] { return _socket.GetUnsent() <= MOST_UNSENT || _state == State::Closed; });
+   KeepThread(lock, [this] { return _socket.GetUnsent() <= MOST_UNSENT || _state == State::Closed; });
    if (_state == State::Closed)
       throw Exception("The client is gone, or takes nothing any more");
 }
@@ -652,7 +686,7 @@ void ConnectionImpl::EndRequest() {
    _request = nullptr;
    _isBodyLate = false;
    _nextProbe = 0;
-   _isAnswerLong = false;
+   _hasHungUp = false;
    _answerComplete = false;
    _inputDeadline = NEVER;
    if (_awaitsBody)
@@ -679,7 +713,7 @@ void ConnectionImpl::Close() {
    DropInput();
    EndRequest();
    WakeReader();
-   if (_visit)
+   if (_visit || _whenGone.IsSet())
       QueueErrand();
    _owner->Forget(this);
 }
@@ -717,6 +751,10 @@ void ConnectionImpl::OnInput() {
          Receive(BODY_PORTION);
          DropInput();
          _inputEnded ? Close() : ListenForInput();
+      } else if (_state == State::Answering) {
+         _hasHungUp = _socket.HasHungUp();
+         if (_socket.IsBroken())
+            Close();
       }
    });
 }

@@ -4,6 +4,7 @@
 
 #include "base/file_descriptor.h"
 #include "exchange.h"
+#include "giving_way.h"
 
 namespace Lumarin {
 namespace Http {
@@ -40,9 +41,9 @@ public:
    // and has not come back for it.
    virtual void CheckKeeper() = 0;
 
-   // Closes it if its claim is forfeited. False when its client turns out to have moved. `shortage` names
-   // what others need.
-   virtual bool GiveWay(const char* shortage) = 0;
+   // Closes it because others need what runs short. False when its client, who was stuck since `lastMove`,
+   // turns out to have got on.
+   virtual bool GiveWay(Shortage what, long long lastMove) = 0;
 
    // Closes it as soon as no answer is under way.
    virtual void Retire() = 0;
@@ -53,9 +54,11 @@ public:
    // head tells the client.
    virtual bool DecideReuse(bool allowed) = 0;
 
-   // Keeps the visit while the request is under way: until TakeVisit, or until the client is gone.
+   // Keeps these while the request is under way: until TakeVisit, or until the client is gone. Then the work
+   // is done, on the pool.
    virtual void HoldVisit(Visit* visit) = 0;
-   virtual void TakeVisit(Ref<Visit>& out) = 0;
+   virtual void WhenGone(const Functor<void>& work) = 0;
+   virtual void TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) = 0;
 
    virtual void Send(std::string&& head, std::string&& body) = 0;
 
@@ -79,7 +82,7 @@ public:
    virtual Service::Logger* GetLogger() = 0;
    virtual const Limits& GetLimits() = 0;
    // Says in the log, now and then, what clients have to give way for.
-   virtual void WarnOfShortage(const char* what) = 0;
+   virtual void WarnOfShortage(Shortage what) = 0;
    virtual void Forget(Connection* connection) = 0;
 };
 

@@ -45,6 +45,9 @@ public:
 
    // Keeps the visit until the response is complete, or its client is gone.
    virtual void HoldWhileUnderWay(Visit* visit) = 0;
+
+   // Does the work on the pool if the client is gone before the response is complete.
+   virtual void WhenGone(const Functor<void>& work) = 0;
 };
 
 // Null for what is not the server's own.

@@ -17,7 +17,7 @@ void CallHandler(Service::Logger* logger, const std::string& address, const F& c
       try {
          code();
       } catch (const std::bad_alloc&) {
-         Http::Claim::FreeMemory();
+         Http::Claim::MakeRoom(Http::Shortage::Memory);
          throw;
       }
    };

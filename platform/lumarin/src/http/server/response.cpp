@@ -90,6 +90,7 @@ public:
       CompleteWith(code, std::move(body));
    }
    void HoldWhileUnderWay(Visit* visit) override;
+   void WhenGone(const Functor<void>& work) override;
 
 private:
    void CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName = nullptr,
@@ -182,6 +183,12 @@ void ResponseImpl::HoldWhileUnderWay(Visit* visit) {
       _connection->HoldVisit(visit);
 }
 
+void ResponseImpl::WhenGone(const Functor<void>& work) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   if (!_complete)
+      _connection->WhenGone(work);
+}
+
 void ResponseImpl::Write(const char* data, int length) {
    {
       std::lock_guard<std::mutex> lock(_mutex);
@@ -196,17 +203,19 @@ void ResponseImpl::Write(const char* data, int length) {
 }
 
 void ResponseImpl::Finish() {
-   Ref<Visit> visit;
+   Ref<Visit> visit;  // released after the lock, like the next
+   Functor<void> whenGone;
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete) {
-      _connection->TakeVisit(visit);
+      _connection->TakeVisit(visit, whenGone);
       Complete(std::string());
    }
 }
 
 void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName,
                                 const std::string& headerValue) {
-   Ref<Visit> visit;  // released after the lock
+   Ref<Visit> visit;  // released after the lock, like the next
+   Functor<void> whenGone;
    std::lock_guard<std::mutex> lock(_mutex);
    if (_complete)
       return;
@@ -215,7 +224,7 @@ void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& bo
    _status = code;
    if (headerName)
       _headers.emplace_back(headerName, headerValue);
-   _connection->TakeVisit(visit);
+   _connection->TakeVisit(visit, whenGone);
    Complete(std::move(body));
 }
 

@@ -24,6 +24,7 @@
 #include "http/socket_address.h"
 #include "threads/io_context.h"
 #include "threads/pool_work.h"
+#include "threads/work_queue.h"
 
 namespace Lumarin {
 
@@ -101,7 +102,8 @@ namespace {
 typedef asio::io_context::executor_type Executor;
 
 // How often deadlines are looked at.
-const std::chrono::seconds TICK(1);
+const std::chrono::milliseconds TICK(1000);
+const std::chrono::milliseconds QUICK_TICK(250);  // while clients have to wait for each other
 
 const long long SECOND = 1000000;
 const long long MEGABYTE = 1024 * 1024;
@@ -172,7 +174,7 @@ public:
    bool HasHandler(const RequestHandler* handler) override { return handler == _currentHandler; }
    Service::Logger* GetLogger() override { return _logger; }
    const Limits& GetLimits() override { return _limits; }
-   void WarnOfShortage(const char* what) override;
+   void WarnOfShortage(Shortage what) override;
    void Forget(Connection* connection) override;
 
 private:
@@ -201,7 +203,8 @@ private:
    std::mutex _mutex;  // guards all that follows
    Ref<RequestHandler> _handler;
    std::shared_ptr<Listener> _listener;  // null while stopped
-   bool _isPaused = false;               // accepts nobody until the next tick
+   bool _isPaused = false;               // accepts nobody until the next tick, or until a connection ends
+   bool _isCrowded = false;              // somebody had to wait at the last tick
    long long _nextWarning = 0;           // of a shortage
    RefHashMap<Connection*, Connection> _connections;
    asio::basic_waitable_timer<std::chrono::steady_clock, asio::wait_traits<std::chrono::steady_clock>,
@@ -253,6 +256,8 @@ void Server::GetHandler(Ref<RequestHandler>& out) {
 void Server::Forget(Connection* connection) {
    std::lock_guard<std::mutex> lock(_mutex);
    _connections.erase(connection);
+   if (std::exchange(_isPaused, false))  // there is a descriptor
+      AwaitClients();
 }
 
 void Server::AwaitClients() {
@@ -270,7 +275,7 @@ void Server::OnClients(const Listener* listener) {
    while (next == Next::Accept)  // what it throws ends only that connection
       ContainExceptions([&] { next = Accept(listener); },
                         [](const char* error) {
-                           Claim::FreeMemory();
+                           Claim::MakeRoom(Shortage::Memory);
                            ReportLoopError(error);
                         });
    std::lock_guard<std::mutex> lock(_mutex);
@@ -318,16 +323,15 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
    connection->Start();
 }
 
-// Frees a descriptor for the next client. While nobody is stuck, those whose answers take long make room one
-// by one: watchers must not all go at once, nor keep everybody out.
+// Frees descriptors for the next clients.
 Server::Next Server::MakeRoom() {
-   if (Claim::FreeDescriptor() || Claim::FreeLongAnswer())
+   if (Claim::MakeRoom(Shortage::Descriptors))
       return Next::Accept;
-   WarnOfShortage(DESCRIPTORS);
+   WarnOfShortage(Shortage::Descriptors);
    return Next::Pause;
 }
 
-void Server::WarnOfShortage(const char* what) {
+void Server::WarnOfShortage(Shortage what) {
    const long long now = System::GetMonotonicTime();
    {
       std::lock_guard<std::mutex> lock(_mutex);
@@ -336,12 +340,15 @@ void Server::WarnOfShortage(const char* what) {
       _nextWarning = now + 60 * SECOND;
    }
    RunLoopStep([&] {
-      QueuePoolWork([logger = _logger, what] {
+      const char* const name = what == Shortage::Descriptors ? "file descriptors"
+                               : what == Shortage::Memory    ? "memory for clients"
+                                                             : "threads";
+      QueuePoolWork([logger = _logger, name] {
          LUMARIN_LOG(
             logger, Service::Logger::Warning,
             "Running out of %1: clients that have been stuck longest are hung up on, and new ones may "
             "have to wait",
-            what);
+            name);
       });
    });
 }
@@ -351,7 +358,7 @@ bool Server::AwaitTick() {
    if (_ticking)
       return true;
    const auto await = [this] {
-      _clock.expires_after(TICK);
+      _clock.expires_after(_isCrowded ? QUICK_TICK : TICK);
       _clock.async_wait(asio::bind_allocator(
          EventMemory::Allocator<char>(&_clockMemory),
          [self = Ref<Server>(this)](const boost::system::error_code&) { self->OnTick(); }));
@@ -362,10 +369,14 @@ bool Server::AwaitTick() {
 }
 
 void Server::OnTick() {
+   const bool isPoolWanted = IsPoolWanted();
+   if (isPoolWanted)
+      Claim::MakeRoom(Shortage::Threads);
    RefVector<Connection> connections;
    {
       std::lock_guard<std::mutex> lock(_mutex);
       _ticking = false;
+      _isCrowded = _isPaused || isPoolWanted;
       if (_isPaused && _listener) {
          _isPaused = false;
          AwaitClients();
