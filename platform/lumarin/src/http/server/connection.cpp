@@ -114,6 +114,7 @@ public:
    int TryRead(RequestImpl* request, char* buffer, int length);
    int Read(RequestImpl* request, char* buffer, int length);
    void WhenReadable(RequestImpl* request, const Functor<void>& work);
+   bool AddHeldBytes(RequestImpl* request, long long bytes);
    void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) const {
       peer = _peer;
       own = _own;
@@ -156,7 +157,6 @@ private:
    void BeginAnswer();
    void Refuse(const char* status);
    void SendNoLock(std::string&& head, std::string&& body = std::string());
-   int TryReadNoLock(RequestImpl* request, char* buffer, int length);
    void AwaitBody();
    void EndLateBody();
    void WakeReader();
@@ -229,13 +229,13 @@ public:
    int TryRead(char* buffer, int length) override { return _connection->TryRead(this, buffer, length); }
    bool IsBodyRead() override { return isBodyRead; }
    void WhenReadable(const Functor<void>& work) override { _connection->WhenReadable(this, work); }
-   void AddHeldBytes(long long bytes) override { heldBytes += bytes; }
+   bool AddHeldBytes(long long bytes) override { return _connection->AddHeldBytes(this, bytes); }
    void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) override {
       _connection->GetEnds(peer, own);
    }
 
    RequestParser parser;  // its parsing side belongs to the connection
-   std::atomic<long long> heldBytes{0};
+   long long heldBytes = 0;  // guarded by the connection's lock
    bool isBodyRead = false;  // only its reader touches this
 
 private:
@@ -514,6 +514,16 @@ void ConnectionImpl::WhenReadable(RequestImpl* request, const Functor<void>& wor
       QueuePoolWork(work);
 }
 
+bool ConnectionImpl::AddHeldBytes(RequestImpl* request, long long bytes) {
+   bool isUnderWay = false;
+   TakeStep([&] {
+      isUnderWay = request == _request;
+      if (isUnderWay)
+         request->heldBytes += bytes;
+   });
+   return isUnderWay;
+}
+
 void ConnectionImpl::AwaitBody() {
    if (!std::exchange(_isBodyLate, true) && _visit)
       _visit->Pause();
@@ -705,7 +715,7 @@ void ConnectionImpl::Close() {
    if (_state == State::Closed)
       return;
    _state = State::Closed;
-   const long long held = _request && !_answerComplete ? _request->heldBytes.load() : 0;
+   const long long held = _request && !_answerComplete ? _request->heldBytes : 0;
    _claim.End(held);
    if (_visit && held > MUCH_HELD)
       _visit->GiveWay();

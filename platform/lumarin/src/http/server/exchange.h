@@ -19,9 +19,10 @@ public:
    // and by its caller only.
    virtual void WhenReadable(const Functor<void>& work) = 0;
 
-   // Its reader says that it holds so many bytes more until the request is answered. They count against the
-   // ceiling for all clients.
-   virtual void AddHeldBytes(long long bytes) = 0;
+   // Whoever works on the request says that he holds so many bytes more until it is answered, or fewer. They
+   // count against the ceiling for all clients, and somebody may have to give way for them. False when the
+   // client is gone, perhaps for that reason: the work is in vain. From any thread.
+   virtual bool AddHeldBytes(long long bytes) = 0;
 
    virtual void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) = 0;
 };
