@@ -217,14 +217,34 @@ TEST_F(CrowdTest, WhoWaitsForABusyObjectLeavesThreadsToOthers) {
       const std::filesystem::directory_iterator threads("/proc/self/task");
       return std::distance(begin(threads), end(threads));
    };
-   LetWait(300);
+   LetWait(700);
    const auto before = countThreads();
    {
       Rename("d1", "x");
       const Lumarin::System::ScopedWriteLock lock(_network.Find("d1"));
       std::this_thread::sleep_for(std::chrono::milliseconds(300));
-      EXPECT_LT(countThreads(), before + 100);
+      EXPECT_LT(countThreads(), before + 600);
    }
+   ExpectAllAreTold("2: modify d1 name=x");
+}
+
+TEST_F(CrowdTest, WhoWatchesASlowObjectSilencesNobodyElse) {
+   std::atomic<bool> isSlow{false};
+   std::atomic<int> readers{0};
+   std::promise<void> mayGoOn;
+   _network.onRead = [&, goOn = mayGoOn.get_future().share()](NetworkObject* object) {
+      if (isSlow && object->_GetRef()->GetId() == "d1" && ++readers)
+         goOn.wait();
+   };
+   LetWait(200);
+   Watch({"d2"});
+   const ReplyRef other = _client->Wait(_client->Check("")->GetResult<Collector::UpdateSet>()->GetVersion());
+   isSlow = true;
+   Rename("d1", "x");
+   EXPECT_TRUE(Eventually([&] { return readers == 200; }));
+   Rename("d2", "y");
+   EXPECT_TRUE(other->Await(std::chrono::seconds(20)));
+   mayGoOn.set_value();
    ExpectAllAreTold("2: modify d1 name=x");
 }
 

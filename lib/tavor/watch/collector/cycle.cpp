@@ -24,8 +24,9 @@ using Lumarin::System::ScopedLock;
 
 const std::size_t CROWD = 8;
 
-// Runs the cycles of all collectors on the pool, only so many at once and well below its size. Each may have
-// to wait for an object's lock: a crowd that watches one busy object must not take the threads of all others.
+// Runs the cycles of all collectors on the pool, only so many at once. Each may have to wait for an object's
+// lock or a slow getter: a crowd that watches one such object must leave threads to all other work, and turns
+// to the cycles that don't wait for it.
 class CycleRow {
 public:
    typedef Lumarin::Functor<void> Cycle;
@@ -48,7 +49,7 @@ public:
    }
 
 private:
-   static const int MOST_RUNNING = 64;
+   static const int MOST_RUNNING = 500;  // half of the pool
 
    void Run() {
       for (Cycle cycle; TakeNext(cycle); cycle.Clear())
