@@ -208,7 +208,10 @@ TEST_F(LifeTest, ASessionMayOutliveTheServer) {
    _client->AwaitRest();
 
    Tavor::SetAdapterServer(nullptr);
-   EXPECT_EQ(Told(_client->CreateFilter(Names({"d2"}))), "SystemError No adapter server is installed");
+   const ReplyRef refused = _client->CreateFilter(Names({"d2"}));
+   EXPECT_EQ(Told(refused), "SystemError No adapter server is installed");
+   EXPECT_EQ(refused->GetFault()->GetMsg(),
+             "No adapter server is installed: the host has to call SetAdapterServer");
    _client->session->CloseSession();
    EXPECT_EQ(Told(wait), "RequestCanceled");
    Tavor::SetAdapterServer(_server);

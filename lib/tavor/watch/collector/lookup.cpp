@@ -33,8 +33,11 @@ Activation* GetCaller() {
 Lumarin::Ref<AdapterServer> GetServer(AdapterServer* given) {
    const Lumarin::Ref<AdapterServer> server =
       given != nullptr ? Lumarin::Ref<AdapterServer>(given) : HoldAdapterServer();
-   if (server == nullptr)
-      ThrowSystemError("No adapter server is installed");
+   if (server == nullptr) {
+      const Lumarin::Ref<Fault::SystemError> fault(new Fault::SystemError("No adapter server is installed"));
+      fault->SetMsg("No adapter server is installed: the host has to call SetAdapterServer");
+      fault->Throw();
+   }
    return server;
 }
 
