@@ -260,6 +260,24 @@ TEST_F(ProviderTest, HidesChangesThatTheCallerCannotKnow) {
    EXPECT_EQ(Changes(), "assign setup.location hall");
 }
 
+// Such a client has nothing where the array stands, and can't add to it.
+TEST_F(ProviderTest, TellsNothingFromWithinWhatIsHidden) {
+   const auto set = [&](const std::vector<std::string>& keys) {
+      const Ref<DataArray<Fan>> fans = new DataArray<Fan>();
+      for (const std::string& key : keys)
+         fans->Append(new Fan(key, 900));
+      _rack->Set("anything", fans);
+   };
+   set({"a"});
+   Watch({"anything"});
+   set({"a", "b"});
+   {
+      const Caller older(GetVersionMap()->GetVersion("test.watch.version1"));
+      EXPECT_EQ(Changes(), "");
+   }
+   EXPECT_EQ(Changes(), R"(add anything["b"] Fan)");
+}
+
 TEST_F(ProviderTest, AGetterThatThrowsLeavesTheOthersAlone) {
    const std::string unexpected = "unexpected error reading property";
    const std::string where = " reading property: test.watch.Rack, GetSetup: ";
@@ -360,6 +378,20 @@ TEST_F(ProviderTest, WhatHasToDoWithLinksIsToldWhole) {
    const Ref<UplinkPort> successor = new UplinkPort();
    successor->SetKey("b");
    EXPECT_EQ(set(successor, {successor, withTwin, withLinkOut}), "assign setup Layout");
+}
+
+TEST_F(ProviderTest, NoLinkCanLeadToWhatHasNoKey) {
+   const auto set = [&](const std::string& label) {
+      const Ref<Jack> jack = new Jack();
+      jack->SetLabel(label);
+      const Ref<Layout> setup = NewLayout(label);
+      setup->SetJacks(NewDataArray<Jack>(jack));
+      _rack->Set("setup", setup);
+      return Changes();
+   };
+   Watch({"setup"});
+   EXPECT_EQ(set("in"), "assign setup Layout");
+   EXPECT_EQ(set("out"), "assign setup.jacks [1], assign setup.name out");
 }
 
 TEST_F(ProviderTest, APartThatOthersMayLinkIntoIsReplacedWithTheWhole) {

@@ -122,6 +122,8 @@ bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property,
       ArrayType* arrayType = GetArrayType(current, field);
       if (!arrayType)
          RefusePath(path);
+      if (!arrayType->IsVisible(version))  // the caller has nothing where it stands
+         throw InvisiblePropertyException(path);
       const ArrayStep step(path, pos, arrayType->GetItemType());
       if (step.IsLength()) {
          current = new Primitive<int>(Lumarin::NarrowToType<Collection>(current)->GetLength());
@@ -202,9 +204,10 @@ bool ToldParts::AreLinkedFrom(Any* value, DataField* field) const {
 bool GetLinkKey(Any* value, std::string& key) {
    DataObject* object = dynamic_cast<DataObject*>(value);
    DataProperty* field = object ? object->_GetDataType()->GetProperty("key") : nullptr;
-   if (field)
-      key = field->GetString(object);
-   return field != nullptr;
+   if (!field || !field->IsSet(object))
+      return false;
+   key = field->GetString(object);
+   return true;
 }
 
 }  // namespace Tavor

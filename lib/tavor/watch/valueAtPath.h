@@ -25,7 +25,7 @@
 
 namespace TAVOR_PUBLIC Tavor {
 
-// The path leads through a field that the caller's version doesn't know.
+// The path leads through a field, or an array of a type, that the caller's version doesn't know.
 class InvisiblePropertyException : public Lumarin::Exception {
 public:
    explicit InvisiblePropertyException(const PropertyPath& path)
