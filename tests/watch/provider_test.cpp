@@ -146,6 +146,8 @@ protected:
    long long _version = 0;
 };
 
+typedef ProviderTest ProviderDeathTest;
+
 class DeferredTest : public ProviderTest {
 protected:
    DeferredTest() : ProviderTest(true) {}
@@ -511,6 +513,13 @@ TEST_F(ProviderTest, SlowReadsAreLoggedAndCounted) {
          MatchesRegex("8 PropertyProvider: _RetrieveContents took [0-9]+ microseconds to lock .*rack-1"),
          MatchesRegex("8 PropertyProvider: It took [0-9]+ microseconds to get property anything for "
                       "test.watch.Rack:rack-1")));
+}
+
+// It would wait for itself: reads hold the object's lock.
+TEST_F(ProviderDeathTest, AGetterThatWritesIsNamed) {
+   FailReading("setup", [this] { const ScopedWriteLock lock(_rack); });
+   EXPECT_DEATH(Contents({"firmware", "setup"}),
+                "!IsReadLocked\\(\\).*\n.*getting property setup for test.watch.Rack:rack-1\n");
 }
 
 TEST(WatchSettings, ComeFromTheConfiguration) {

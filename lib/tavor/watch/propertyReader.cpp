@@ -3,6 +3,7 @@
 #include <lumarin/panic.h>
 #include <lumarin/stats.h>
 #include <lumarin/stopwatch.h>
+#include <lumarin/thread.h>
 
 #include <qadel/core/faults.h>
 #include "pathsBelow.h"
@@ -124,6 +125,9 @@ void PropertyReader::CallGetter(ManagedProperty* property, Ref<Any>& out) {
       total = GetTotalTime(property);
       time.emplace(total, 1000);
    }
+   const Lumarin::System::ThreadState state([this, property] {
+      return "getting property " + property->GetName() + " for " + _reference->ToString();
+   });
    Stopwatch duration(_setting.propFetchWarningThreshold);
    Lumarin::RefVector<Any> noArguments;
    property->GetAccessor()->Invoke(_object, noArguments, out);

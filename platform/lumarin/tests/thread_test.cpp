@@ -233,7 +233,7 @@ TEST(Thread, SleepsAtLeastAsLongAsAsked) {
 TEST(ThreadDeathTest, FatalStopSaysWhatTheThreadWasDoing) {
    const ThreadState outer("serving a call");
    { const ThreadState past("reading it"); }
-   const ThreadState inner("checking the answer");
+   const ThreadState inner([] { return "checking the answer"; });
    EXPECT_DEATH(PanicExit("stop"), "stop\n.*serving a call\n.*checking the answer\n");
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 
@@ -51,11 +52,13 @@ Thread* GetThisThread();
 class ThreadState {
 public:
    explicit ThreadState(const std::string& text);
+   // For what is done often: the text is made only when it is printed.
+   explicit ThreadState(std::function<std::string()> describe);
    ThreadState(const ThreadState&) = delete;
    ~ThreadState();
 
 private:
-   const std::string _text;
+   const std::function<std::string()> _describe;
 };
 
 // Calls `work` on this thread as soon as it holds no reader/writer lock any more; at once when it holds none.

@@ -48,8 +48,8 @@ pthread_key_t GetRecordKey() {
 }
 
 void AddStateLabels(std::vector<std::string>& labels) {
-   for (const std::string* label : GetThreadRecord().stateLabels)
-      labels.push_back(*label);
+   for (const auto* describe : GetThreadRecord().states)
+      labels.push_back((*describe)());
 }
 
 bool StartDetachedThread(void* (*run)(void*), void* argument) {
@@ -134,13 +134,16 @@ Thread* GetThisThread() {
    return &GetThreadRecord().thread;
 }
 
-ThreadState::ThreadState(const std::string& text) : _text(text) {
-   GetThreadRecord().stateLabels.push_back(&_text);
-   panicStateHook = AddStateLabels;
+ThreadState::ThreadState(const std::string& text) : ThreadState([text] { return text; }) {}
+
+ThreadState::ThreadState(std::function<std::string()> describe) : _describe(std::move(describe)) {
+   GetThreadRecord().states.push_back(&_describe);
+   if (panicStateHook == nullptr)  // all threads read it
+      panicStateHook = AddStateLabels;
 }
 
 ThreadState::~ThreadState() {
-   GetThreadRecord().stateLabels.pop_back();
+   GetThreadRecord().states.pop_back();
 }
 
 Object* ScheduledItemMixin::GetData() {

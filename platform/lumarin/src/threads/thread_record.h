@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <list>
 #include <map>
 #include <string>
@@ -23,7 +24,7 @@ struct ThreadRecord {
 
    System::Thread thread;
    std::map<std::string, std::string> logContext;
-   std::vector<const std::string*> stateLabels;
+   std::vector<const std::function<std::string()>*> states;  // the outermost first
    std::vector<LockHold> lockHolds;
    std::list<Functor<void>> workWhenUnlocked;  // the earliest first
    bool runsWorkWhenUnlocked = false;
