@@ -101,10 +101,25 @@ TEST_F(LocaleTest, SelectsMessagesByNameThenByLanguage) {
 
 TEST_F(LocaleTest, FallsBackToEnglishConventionsWhenTheSystemLacksALocale) {
    InitFromSamples();
-   EXPECT_EQ(Format(CreateLocale("xx"), "{1,F}", 1234.5), "1,234.50");
+   for (const char* name : {"xx", "xx", "xx_XX"})
+      EXPECT_EQ(Format(CreateLocale(name), "{1,F}", 1234.5), "1,234.50");
    EXPECT_THAT(log,
                ElementsAre("Requested locale 'xx' and/or derived locale 'xx_XX.UTF-8' not supported on OS. "
                            "Using English."));
+}
+
+TEST_F(LocaleTest, FallsBackToPlainConventionsWhenTheSystemLacksEnglishToo) {
+   const std::string path =
+      CreateDirectory({{"defloc.qlcl", Signed("de=\"de_DE\"\nen=\"en_US\"\n")},
+                       {"iso2psx.qlcl", "de_DE=\"xx_DE.UTF-8\"\nen_US=\"xx_US.UTF-8\"\n"},
+                       {"en/device.qmsg", Signed("")}});
+   Configure({{"InstallPath", path}});
+   Tavor::InitLocale("");
+   for (const char* name : {"de", "en", "de"})
+      EXPECT_EQ(Format(CreateLocale(name), "{1,F}", 1234.5), "1234.50");
+   const std::string text = " not supported on OS. Using C.";
+   EXPECT_THAT(log, ElementsAre("Requested locale '' and/or derived locale 'xx_US.UTF-8'" + text,
+                                "Requested locale 'de' and/or derived locale 'xx_DE.UTF-8'" + text));
 }
 
 TEST_F(LocaleTest, WritesAPlainPointForALongerOne) {

@@ -32,6 +32,7 @@ Tavor::ModuleTable& LocaleImpl::_localeResMap = *new Tavor::ModuleTable;
 Tavor::RemovalMap& LocaleImpl::_removeableExtensionMap = *new Tavor::RemovalMap;
 std::unordered_set<std::string>& LocaleImpl::_messageLocales = *new std::unordered_set<std::string>;
 std::unordered_set<std::string>& LocaleImpl::_dataLocales = *new std::unordered_set<std::string>;
+std::unordered_set<std::string>& LocaleImpl::_missingLocales = *new std::unordered_set<std::string>;
 std::shared_ptr<Tavor::KeySet>& LocaleImpl::_keyHash =
    *new std::shared_ptr<Tavor::KeySet>(std::make_shared<Tavor::KeySet>());
 
@@ -115,6 +116,7 @@ void LocaleImpl::ClearCatalogues() {
    _removeableExtensionMap.clear();
    _messageLocales.clear();
    _dataLocales.clear();
+   _missingLocales.clear();
    _keyHash = std::make_shared<Tavor::KeySet>();
 }
 

@@ -95,6 +95,7 @@ private:
    static std::string OSSetLocale(const std::string& name, LocaleImpl* object);
    static std::locale CreateRuntimeLocale(const std::string& name, const std::string& platformName,
                                           std::string& runtimeName);
+   static bool IsFirstMissOf(const std::string& platformName);
    static std::string GetCatalogueName(const std::string& runtimeName);
    void SetRuntimeLocale(const std::locale& runtimeLocale, const std::string& platformName);
    static const wchar_t* GetFormatStr(HdFormat size, bool date);
@@ -156,6 +157,7 @@ private:
    static Tavor::RemovalMap& _removeableExtensionMap;  // by directory
    static std::unordered_set<std::string>& _messageLocales;
    static std::unordered_set<std::string>& _dataLocales;
+   static std::unordered_set<std::string>& _missingLocales;  // that the system lacks, as far as it was logged
    static std::shared_ptr<Tavor::KeySet>& _keyHash;
 };
 #pragma GCC visibility pop

@@ -21,13 +21,21 @@ void FreeTimeLocale(locale_t locale) {
       freelocale(locale);
 }
 
-// Each locale is made once: the C++ library would stop the process if it ran out of memory in the middle.
-std::locale GetRuntimeLocale(const std::string& name) {
+// False when the system lacks the locale. Each is made once: the C++ library would stop the process if it ran
+// out of memory in the middle.
+bool FindRuntimeLocale(const std::string& name, std::locale& out) {
    static std::mutex mutex;
    static auto& made = *new std::map<std::string, std::locale>;  // guarded by mutex
    const std::lock_guard<std::mutex> lock(mutex);
-   const auto found = made.find(name);
-   return found != made.end() ? found->second : made.emplace(name, std::locale(name.c_str())).first->second;
+   auto found = made.find(name);
+   try {
+      if (found == made.end())
+         found = made.emplace(name, std::locale(name.c_str())).first;
+   } catch (const std::runtime_error&) {
+      return false;
+   }
+   out = found->second;
+   return true;
 }
 
 }  // namespace
@@ -62,27 +70,21 @@ std::string LocaleImpl::OSSetLocale(const std::string& name, LocaleImpl* object)
 // The system may lack the locale: English serves in its place, or what every system has.
 std::locale LocaleImpl::CreateRuntimeLocale(const std::string& name, const std::string& platformName,
                                             std::string& runtimeName) {
-   try {
-      const std::locale wanted = GetRuntimeLocale(platformName);
-      runtimeName = wanted.name();
-      if (runtimeName != "*")
-         return wanted;
-   } catch (const std::runtime_error&) {
+   std::locale made = std::locale::classic();
+   const bool isThere = FindRuntimeLocale(platformName, made);
+   const bool hasName = isThere || FindRuntimeLocale(GetLocaleString(GetLocaleModule(1), "en_US"), made);
+   runtimeName = hasName ? made.name() : ValidateLocale(_defaultLocale);
+   if (!isThere && IsFirstMissOf(platformName))
       LUMARIN_LOG(_log, Logger::Warning,
-                  "Requested locale '%1' and/or derived locale '%2' not supported on OS. Using English.",
-                  name, platformName);
-   }
-   try {
-      const std::locale english = GetRuntimeLocale(GetLocaleString(GetLocaleModule(1), "en_US"));
-      runtimeName = english.name();
-      return english;
-   } catch (const std::runtime_error&) {
-      LUMARIN_LOG(_log, Logger::Warning,
-                  "Requested locale '%1' and/or derived locale '%2' not supported on OS. Using C.", name,
-                  platformName);
-   }
-   runtimeName = ValidateLocale(_defaultLocale);
-   return std::locale::classic();
+                  "Requested locale '%1' and/or derived locale '%2' not supported on OS. Using %3.", name,
+                  platformName, hasName ? "English" : "C");
+   return made;
+}
+
+// Each message in the user's language asks for a locale, so what is missing is told once.
+bool LocaleImpl::IsFirstMissOf(const std::string& platformName) {
+   const std::unique_lock lock(_rwLock);
+   return _missingLocales.insert(platformName).second;
 }
 
 std::string LocaleImpl::GetCatalogueName(const std::string& runtimeName) {
