@@ -63,6 +63,7 @@ public:
    void Close() override {}
    void SetHeader(const std::string&, const std::string&) override {}
    void SetContentType(const std::string&, const std::string&) override {}
+   bool AddHeldBytes(long long) override { return true; }
    void SetContentLength(long long) override {}
    void SetChunked() override {}
    void SetStatus(const ResponseCode::Info&) override {}

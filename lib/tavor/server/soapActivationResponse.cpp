@@ -30,6 +30,8 @@ void SoapActivationResponseImpl::SetDone(Any* result) {
       SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);
    } catch (const MethodFault::Exception&) {
       throw;
+   } catch (const Lumarin::CanceledException&) {
+      return;  // nobody waits for it any more
    } catch (const Lumarin::Exception& e) {
       ReportUnwritable(e)->Throw();
    }
@@ -48,6 +50,8 @@ void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
    }
    try {
       WriteFault(fault);
+   } catch (const Lumarin::CanceledException&) {
+      return;
    } catch (const Lumarin::Exception& e) {
       WriteFault(ReportUnwritable(e));
    }

@@ -90,6 +90,11 @@ public:
    // A body without a type is sent as "text/html; charset=utf-8".
    virtual void SetContentType(const std::string& type, const std::string& charset) = 0;
 
+   // Whoever works on the request says that he holds so many bytes more until the response is complete, or
+   // fewer. They count against the ceiling for all clients, and somebody may have to give way for them. False
+   // when the response is complete or the client gone, perhaps for that reason: the work is in vain.
+   virtual bool AddHeldBytes(long long bytes) = 0;
+
    // For answers without a body: the length that it would have.
    virtual void SetContentLength(long long length) = 0;
    virtual void SetChunked() = 0;

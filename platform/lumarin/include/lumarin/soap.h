@@ -67,8 +67,9 @@ public:
 };
 
 // The answer to one request. What is written is the content of the SOAP body; it is kept until the end and
-// sent in one piece. The operations that end the reply neither wait for the client nor throw when it has
-// gone, and only the first of them counts.
+// then sent. Writing throws CanceledException when the client has gone, or must give way for others. The
+// operations that end the reply neither wait for the client nor throw then, and only the first of them
+// counts.
 class Reply : public virtual Writer {
 public:
    // Sends what was written as the result.
@@ -81,6 +82,9 @@ public:
    // Sends a whole fault with this text. `detail` is the markup of its detail entry, "" for that of an
    // invalid request.
    virtual void SendFault(int code, const std::string& text, const std::string& detail, Object* unused) = 0;
+
+   // As with an HTTP response: counts so many bytes more, or fewer, that are held until the reply has ended.
+   virtual bool AddHeldBytes(long long) { return true; }
 
    // Does the work on a pool thread if the client is gone before the reply has ended: nobody waits for it any
    // more. Where the transport can't tell, it is never done.

@@ -97,12 +97,15 @@ public:
    std::future<void> GetWritten() { return _written.get_future(); }
 
 protected:
-   void Deliver(bool isFault, std::string&& envelope) override {
-      const std::string head = std::string("Status: ") + (isFault ? "500 Internal Server Error" : "200 OK") +
-                               "\r\nContent-Type: text/xml\r\n\r\n";
-      if (!WriteFully(STDOUT_FILENO, head.data(), head.size()) ||
-          !WriteFully(STDOUT_FILENO, envelope.data(), envelope.size()))
+   void Deliver(bool isFault, std::list<std::string>&& envelope) override {
+      envelope.push_front(std::string("Status: ") + (isFault ? "500 Internal Server Error" : "200 OK") +
+                          "\r\nContent-Type: text/xml\r\n\r\n");
+      for (const std::string& piece : envelope) {
+         if (WriteFully(STDOUT_FILENO, piece.data(), piece.size()))
+            continue;
          LUMARIN_LOG(_logger, Service::Logger::Error, "Cannot write the answer: %1", std::strerror(errno));
+         break;
+      }
       _written.set_value();
    }
 

@@ -18,7 +18,7 @@ const long long HELD_FOR_REQUEST = 32 * 1024;
 const long long HELD_FOR_BYTE = 4;
 const long long HELD_FOR_NAME = 96;
 
-// A request that comes whole in a piece of this size holds nothing to speak of.
+// A request that comes whole, in a piece of this size, holds nothing to speak of.
 const int SMALL_PIECE = 2000;
 
 long long EstimateHeldBytes(std::string_view text) {
@@ -35,10 +35,11 @@ public:
    explicit HttpReply(Http::ServerResponse* response) : _response(response) {}
    ~HttpReply() override { AnswerIfOpen(); }
 
+   bool AddHeldBytes(long long bytes) override { return _response->AddHeldBytes(bytes); }
    void WhenGone(const Functor<void>& work) override { _response->WhenGone(work); }
 
 protected:
-   void Deliver(bool isFault, std::string&& envelope) override {
+   void Deliver(bool isFault, std::list<std::string>&& envelope) override {
       _response->SetContentType("text/xml", "utf-8");
       _response->SendBody(isFault ? Http::ResponseCode::InternalServerError : Http::ResponseCode::Ok,
                           std::move(envelope));
@@ -52,10 +53,8 @@ private:
 // there; when they are not, no thread waits for them.
 class HttpSoapRequest : public virtual SoapRequest, public ObjectImpl {
 public:
-   HttpSoapRequest(Http::ServerRequest* request, Service::Logger* logger)
-      : _request(request), _logger(logger) {
-      _request->AddHeldBytes(HELD_FOR_REQUEST);
-   }
+   HttpSoapRequest(Http::ServerRequest* request, Http::ServerResponse* response, Service::Logger* logger)
+      : _request(request), _response(response), _logger(logger) {}
 
    bool GetSoapAction(std::string& out) override { return _request->GetHeader("SOAPAction", out); }
    bool GetUserAgent(std::string& out) override { return _request->GetHeader("User-Agent", out); }
@@ -70,6 +69,12 @@ private:
    // if any: all requests would wait for its count.
    void ServeReads(SoapRequestHandler* handler);
 
+   // What the handler holds for the text, and with the first of it what each request takes.
+   void CountHeldBytes(std::string_view text) {
+      const long long bytes = std::exchange(_isCounted, true) ? 0 : HELD_FOR_REQUEST;
+      _response->AddHeldBytes(bytes + EstimateHeldBytes(text));
+   }
+
    struct Read {
       char* buffer = nullptr;
       int size = 0;
@@ -77,7 +82,9 @@ private:
    };
 
    const Ref<Http::ServerRequest> _request;
+   const Ref<Http::ServerResponse> _response;
    const Ref<Service::Logger> _logger;
+   bool _isCounted = false;  // for ServeReads alone
    std::mutex _mutex;
    Read _read;            // the one that was started; guarded by _mutex
    bool _serving = true;  // Serve or ServeReads will look at _read; guarded by _mutex
@@ -121,9 +128,11 @@ void HttpSoapRequest::ServeReads(SoapRequestHandler* handler) {
          } catch (const Exception& failure) {
             error.reset(failure.Clone());
          }
-         if (count == 0 && !error)
+         if (count == 0 && !error) {
+            CountHeldBytes({});
             return _request->WhenReadable(
                MakeFunctor(this, &HttpSoapRequest::ServeReads, Ref<SoapRequestHandler>(handler)));
+         }
       } catch (const std::bad_alloc&) {
          Read dropped;  // with it goes who reads, and the client gets its answer
          const std::lock_guard<std::mutex> lock(_mutex);
@@ -132,7 +141,7 @@ void HttpSoapRequest::ServeReads(SoapRequestHandler* handler) {
          throw;
       }
       if (count > SMALL_PIECE || (count > 0 && !IsBodyRead()))
-         _request->AddHeldBytes(EstimateHeldBytes(std::string_view(read.buffer, count)));
+         CountHeldBytes(std::string_view(read.buffer, count));
       {
          std::lock_guard<std::mutex> lock(_mutex);
          read.done = std::move(_read.done);
@@ -220,7 +229,7 @@ void HttpHandler::HandlePost(Http::Request* request, Http::Response* response) {
    Http::ServerResponse* servedResponse = AsServed(response);
    if (!servedRequest || !servedResponse)
       throw InvalidArgumentException("a SOAP service needs an HTTP service from CreateHttpSvc");
-   Ref<HttpSoapRequest> soapRequest(new HttpSoapRequest(servedRequest, _logger));
+   Ref<HttpSoapRequest> soapRequest(new HttpSoapRequest(servedRequest, servedResponse, _logger));
    Ref<Reply> reply(new HttpReply(servedResponse));
    soapRequest->Serve(_handler, reply, session);
 }

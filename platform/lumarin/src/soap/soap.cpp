@@ -1,6 +1,9 @@
 #include <lumarin/soap.h>
 
+#include <algorithm>
+
 #include "base/foreign_call.h"
+#include "base/long_text.h"
 #include "reply.h"
 
 namespace Lumarin {
@@ -12,6 +15,13 @@ const char ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope/";
 // Clients show a fault's text only when it has a detail entry. It has no xsi:type, since the namespace that
 // the type would be in is not known yet.
 const char INVALID_REQUEST_DETAIL[] = "<InvalidRequestFault></InvalidRequestFault>";
+
+// The first piece is enough for most answers. Each of the others has room for four times as much as the last.
+const std::size_t FIRST_PIECE = 1000;
+const std::size_t LARGEST_PIECE = 4 << 20;
+
+// Smaller ones need not be counted.
+const std::size_t LARGE_PIECE = 64 << 10;
 
 void Write(Writer* writer, std::string_view text) {
    writer->Write(text.data(), static_cast<int>(text.size()));
@@ -31,21 +41,53 @@ void WriteFaultEnd(Writer* writer) {
 
 InvalidResponseException::InvalidResponseException(const std::string& text) : Exception(text) {}
 
-EnvelopeReply::EnvelopeReply() {
-   _envelope.reserve(1000);  // enough for most answers, and what the allocator gives quickly
-   _envelope.append(ENVELOPE_START).append(BODY_START);
+// Not before there is something to write: a call may wait long for its answer.
+void EnvelopeReply::Begin() {
+   _envelope.resize(1);
+   std::string& start = _envelope.front();
+   start.reserve(FIRST_PIECE);
+   start.assign(ENVELOPE_START).append(BODY_START);
+   _room = FIRST_PIECE - start.size() - ENVELOPE_END.size();
 }
 
 void EnvelopeReply::Write(const char* data, int length) {
    const std::lock_guard<std::recursive_mutex> lock(_mutex);
-   if (length > 0 && !_ended)
-      _envelope.append(data, length);
+   if (_envelope.empty() && !_ended)
+      Begin();
+   std::string_view rest(data, std::max(length, 0));
+   while (!rest.empty() && !_ended) {
+      if (_room == 0)
+         AddPiece(rest.size());
+      const std::string_view part = rest.substr(0, _room);
+      _envelope.back().append(part);
+      _room -= part.size();
+      rest.remove_prefix(part.size());
+   }
+}
+
+void EnvelopeReply::AddPiece(std::size_t wanted) {
+   const std::size_t room = std::min(std::max(4 * _envelope.back().size(), wanted), LARGEST_PIECE);
+   if (room >= LARGE_PIECE) {
+      if (!AddHeldBytes(room)) {
+         _ended = true;
+         _envelope.clear();
+         throw CanceledException();
+      }
+      _heldBytes += room;
+   }
+   std::string piece;
+   ReserveText(piece, room + ENVELOPE_END.size());
+   _envelope.push_back(std::move(piece));
+   _room = room;
 }
 
 void EnvelopeReply::BeginFaultReply() {
    const std::lock_guard<std::recursive_mutex> lock(_mutex);
-   if (!_ended)
-      _envelope.resize(ENVELOPE_START.size() + BODY_START.size());
+   if (_ended)
+      return;
+   Begin();
+   if (_heldBytes > 0)
+      AddHeldBytes(-std::exchange(_heldBytes, 0));
 }
 
 void EnvelopeReply::SendFault(int, const std::string& text, const std::string& detail, Object*) {
@@ -66,7 +108,9 @@ void EnvelopeReply::AnswerIfOpen() {
 void EnvelopeReply::End(bool isFault, std::unique_lock<std::recursive_mutex> lock) {
    if (_ended)
       return;
-   _envelope += ENVELOPE_END;
+   if (_envelope.empty())
+      Begin();
+   _envelope.back() += ENVELOPE_END;
    _ended = true;
    lock.unlock();
    Deliver(isFault, std::move(_envelope));

@@ -71,11 +71,10 @@ ClientSocket::Transfer ClientSocket::Receive(Input& input, std::size_t wanted, i
    return Transfer::Done;
 }
 
-void ClientSocket::AddOutput(std::string&& piece) {
-   if (!piece.empty()) {
-      _output.push_back(std::move(piece));
-      _unsent += _output.back().size();
-   }
+void ClientSocket::AddOutput(std::list<std::string>&& pieces) {
+   for (const std::string& piece : pieces)
+      _unsent += piece.size();
+   _output.splice(_output.end(), pieces);
 }
 
 ClientSocket::Transfer ClientSocket::Flush() {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <list>
 #include <string>
 
 #include <poll.h>
@@ -48,7 +48,7 @@ public:
    Transfer Receive(Input& input, std::size_t wanted);
    Transfer AwaitInput(Input& input, std::size_t wanted);
 
-   void AddOutput(std::string&& piece);
+   void AddOutput(std::list<std::string>&& pieces);
    std::size_t GetUnsent() const { return _unsent; }
    // A piece is kept until all of it is sent.
    std::size_t GetHeld() const { return _unsent + _sent; }
@@ -88,7 +88,7 @@ private:
    FileDescriptor _socket;
    Descriptor _watch;  // borrows the socket while the loop watches it
    bool _blocks = false;
-   std::deque<std::string> _output;
+   std::list<std::string> _output;
    std::size_t _sent = 0;    // of the first piece
    std::size_t _unsent = 0;  // of all pieces
    long long _moved = 0;

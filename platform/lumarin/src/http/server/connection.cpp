@@ -102,9 +102,10 @@ public:
    void HoldVisit(Visit* visit) override;
    void WhenGone(const Functor<void>& work) override;
    void TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) override;
-   void Send(std::string&& head, std::string&& body) override;
+   bool AddHeldBytes(long long bytes) override;
+   void Send(std::list<std::string>&& text) override;
    void WaitForRoom() override;
-   void SendLast(std::string&& head, std::string&& body) override;
+   void SendLast(std::list<std::string>&& text) override;
    void BreakOff(bool endsWithConnection) override;
 
    // Serves the call, and those that follow it closely.
@@ -114,7 +115,6 @@ public:
    int TryRead(RequestImpl* request, char* buffer, int length);
    int Read(RequestImpl* request, char* buffer, int length);
    void WhenReadable(RequestImpl* request, const Functor<void>& work);
-   bool AddHeldBytes(RequestImpl* request, long long bytes);
    void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) const {
       peer = _peer;
       own = _own;
@@ -156,7 +156,7 @@ private:
    void BeginCall(Call& call);
    void BeginAnswer();
    void Refuse(const char* status);
-   void SendNoLock(std::string&& head, std::string&& body = std::string());
+   void SendNoLock(std::list<std::string>&& text);
    void AwaitBody();
    void EndLateBody();
    void WakeReader();
@@ -229,12 +229,11 @@ public:
    int TryRead(char* buffer, int length) override { return _connection->TryRead(this, buffer, length); }
    bool IsBodyRead() override { return isBodyRead; }
    void WhenReadable(const Functor<void>& work) override { _connection->WhenReadable(this, work); }
-   bool AddHeldBytes(long long bytes) override { return _connection->AddHeldBytes(this, bytes); }
    void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) override {
       _connection->GetEnds(peer, own);
    }
 
-   RequestParser parser;  // its parsing side belongs to the connection
+   RequestParser parser;     // its parsing side belongs to the connection
    long long heldBytes = 0;  // guarded by the connection's lock
    bool isBodyRead = false;  // only its reader touches this
 
@@ -401,7 +400,7 @@ void ConnectionImpl::Refuse(const char* status) {
    BeginAnswer();
    _reuse = false;
    _answerComplete = true;
-   SendNoLock(ComposeRefusal(status));
+   SendNoLock({ComposeRefusal(status)});
 }
 
 void ConnectionImpl::Serve(Call& call) {
@@ -514,21 +513,11 @@ void ConnectionImpl::WhenReadable(RequestImpl* request, const Functor<void>& wor
       QueuePoolWork(work);
 }
 
-bool ConnectionImpl::AddHeldBytes(RequestImpl* request, long long bytes) {
-   bool isUnderWay = false;
-   TakeStep([&] {
-      isUnderWay = request == _request;
-      if (isUnderWay)
-         request->heldBytes += bytes;
-   });
-   return isUnderWay;
-}
-
 void ConnectionImpl::AwaitBody() {
    if (!std::exchange(_isBodyLate, true) && _visit)
       _visit->Pause();
    if (_request->parser.TakeContinue())
-      SendNoLock("HTTP/1.1 100 Continue\r\n\r\n");
+      SendNoLock({"HTTP/1.1 100 Continue\r\n\r\n"});
    if (_state != State::Closed) {
       _awaitsBody = true;
       _input.shrink_to_fit();
@@ -606,27 +595,35 @@ void ConnectionImpl::TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) {
    std::swap(whenGone, _whenGone);
 }
 
-void ConnectionImpl::Send(std::string&& head, std::string&& body) {
+bool ConnectionImpl::AddHeldBytes(long long bytes) {
+   TakeStep([&] {
+      if (_request)
+         _request->heldBytes += bytes;
+   });
+   const std::lock_guard<std::mutex> lock(_mutex);  // this one may have had to give way
+   return _state != State::Closed;
+}
+
+void ConnectionImpl::Send(std::list<std::string>&& text) {
    TakeStep([&] {
       if (_state == State::Closed)
          return;
       _request->parser.TakeContinue();  // too late for that
-      SendNoLock(std::move(head), std::move(body));
+      SendNoLock(std::move(text));
    });
 }
 
-void ConnectionImpl::SendLast(std::string&& head, std::string&& body) {
+void ConnectionImpl::SendLast(std::list<std::string>&& text) {
    TakeStep([&] {
       if (_state == State::Closed)
          return;
       _answerComplete = true;
-      SendNoLock(std::move(head), std::move(body));
+      SendNoLock(std::move(text));
    });
 }
 
-void ConnectionImpl::SendNoLock(std::string&& head, std::string&& body) {
-   _socket.AddOutput(std::move(head));
-   _socket.AddOutput(std::move(body));
+void ConnectionImpl::SendNoLock(std::list<std::string>&& text) {
+   _socket.AddOutput(std::move(text));
    Flush();
 }
 

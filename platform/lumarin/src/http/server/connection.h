@@ -60,10 +60,13 @@ public:
    virtual void WhenGone(const Functor<void>& work) = 0;
    virtual void TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) = 0;
 
-   virtual void Send(std::string&& head, std::string&& body) = 0;
+   // Counts what others hold for the request. False when the client is gone, perhaps for that reason.
+   virtual bool AddHeldBytes(long long bytes) = 0;
+
+   virtual void Send(std::list<std::string>&& text) = 0;
 
    // The same, and the answer ends with it.
-   virtual void SendLast(std::string&& head, std::string&& body) = 0;
+   virtual void SendLast(std::list<std::string>&& text) = 0;
 
    // Waits until little enough is unsent. Throws when the client is gone or takes nothing.
    virtual void WaitForRoom() = 0;

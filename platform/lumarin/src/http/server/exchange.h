@@ -1,5 +1,8 @@
 #pragma once
 
+#include <list>
+#include <string>
+
 #include <lumarin/http_server.h>
 
 // What the services in here may ask of the server's requests and responses beyond the public interface.
@@ -19,11 +22,6 @@ public:
    // and by its caller only.
    virtual void WhenReadable(const Functor<void>& work) = 0;
 
-   // Whoever works on the request says that he holds so many bytes more until it is answered, or fewer. They
-   // count against the ceiling for all clients, and somebody may have to give way for them. False when the
-   // client is gone, perhaps for that reason: the work is in vain. From any thread.
-   virtual bool AddHeldBytes(long long bytes) = 0;
-
    virtual void GetEnds(Ref<System::BindingInfo>& peer, Ref<System::BindingInfo>& own) = 0;
 };
 
@@ -41,8 +39,8 @@ public:
 
 class ServerResponse : public virtual Response {
 public:
-   // Completes the response with a whole body, which is taken and not copied.
-   virtual void SendBody(const ResponseCode::Info& code, std::string&& body) = 0;
+   // Completes the response with a whole body, in pieces that are taken and not copied.
+   virtual void SendBody(const ResponseCode::Info& code, std::list<std::string>&& body) = 0;
 
    // Keeps the visit until the response is complete, or its client is gone.
    virtual void HoldWhileUnderWay(Visit* visit) = 0;

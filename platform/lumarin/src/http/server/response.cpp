@@ -64,17 +64,17 @@ public:
       if (_complete)
          return;
       _sentStatus = 0;  // half an answer breaks off here, even one that began with status 500
-      ContainExceptions([this] { CompleteWith(ResponseCode::InternalServerError, std::string()); },
+      ContainExceptions([this] { CompleteWith(ResponseCode::InternalServerError, {}); },
                         [this](const char*) { _connection->BreakOff(true); });
    }
 
    void SetHeader(const std::string& name, const std::string& value) override;
-   void SendStatus(const ResponseCode::Info& code) override { CompleteWith(code, std::string()); }
+   void SendStatus(const ResponseCode::Info& code) override { CompleteWith(code, {}); }
    void SendStatus(const ResponseCode::Info& code, const std::string& body) override {
-      CompleteWith(code, std::string(body));
+      CompleteWith(code, std::list<std::string>(1, body));
    }
    void Redirect(const std::string& address) override {
-      CompleteWith(ResponseCode::Found, std::string(), "Location", address);
+      CompleteWith(ResponseCode::Found, {}, "Location", address);
    }
    void RequestAuthentication(const std::string& realm) override;
    void SetContentType(const std::string& type, const std::string& charset) override;
@@ -86,22 +86,23 @@ public:
    void Write(const char* data, int length) override;
    void Close() override {}
 
-   void SendBody(const ResponseCode::Info& code, std::string&& body) override {
+   void SendBody(const ResponseCode::Info& code, std::list<std::string>&& body) override {
       CompleteWith(code, std::move(body));
    }
+   bool AddHeldBytes(long long bytes) override;
    void HoldWhileUnderWay(Visit* visit) override;
    void WhenGone(const Functor<void>& work) override;
 
 private:
-   void CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName = nullptr,
-                     const std::string& headerValue = std::string());
+   void CompleteWith(const ResponseCode::Info& code, std::list<std::string>&& body,
+                     const char* headerName = nullptr, const std::string& headerValue = std::string());
 
    // All of these expect the lock held.
    bool HasBody() const;
-   void Complete(std::string&& body);
-   void SendRest(std::string&& body);
+   void Complete(std::list<std::string>&& body);
+   void SendRest(std::list<std::string>&& body);
    void SendHeldBack();
-   std::string ComposeHead(Framing framing);
+   std::string ComposeHead(Framing framing, std::size_t length);
 
    const Ref<Connection> _connection;
    const ResponseForm _form;
@@ -149,8 +150,7 @@ void ResponseImpl::RequestAuthentication(const std::string& realm) {
          quoted += '\\';
       quoted += c;
    }
-   CompleteWith(ResponseCode::Unauthorized, std::string(), "WWW-Authenticate",
-                "Basic realm=\"" + quoted + "\"");
+   CompleteWith(ResponseCode::Unauthorized, {}, "WWW-Authenticate", "Basic realm=\"" + quoted + "\"");
 }
 
 void ResponseImpl::SetContentType(const std::string& type, const std::string& charset) {
@@ -175,6 +175,11 @@ void ResponseImpl::SetStatus(const ResponseCode::Info& code) {
       CheckHeaderText(code.reason);
       _status = code;
    }
+}
+
+bool ResponseImpl::AddHeldBytes(long long bytes) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   return !_complete && _connection->AddHeldBytes(bytes);
 }
 
 void ResponseImpl::HoldWhileUnderWay(Visit* visit) {
@@ -208,12 +213,12 @@ void ResponseImpl::Finish() {
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_complete) {
       _connection->TakeVisit(visit, whenGone);
-      Complete(std::string());
+      Complete({});
    }
 }
 
-void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::string&& body, const char* headerName,
-                                const std::string& headerValue) {
+void ResponseImpl::CompleteWith(const ResponseCode::Info& code, std::list<std::string>&& body,
+                                const char* headerName, const std::string& headerValue) {
    Ref<Visit> visit;  // released after the lock, like the next
    Functor<void> whenGone;
    std::lock_guard<std::mutex> lock(_mutex);
@@ -232,40 +237,45 @@ bool ResponseImpl::HasBody() const {
    return !_form.isHead && _status.code >= 200 && _status.code != 204 && _status.code != 304;
 }
 
-void ResponseImpl::Complete(std::string&& body) {
+void ResponseImpl::Complete(std::list<std::string>&& body) {
    _complete = true;
    ContainExceptions([&] { SendRest(std::move(body)); },
                      [this](const char*) { _connection->BreakOff(true); });
 }
 
-void ResponseImpl::SendRest(std::string&& body) {
+void ResponseImpl::SendRest(std::list<std::string>&& body) {
    if (_headSent && _status.code != _sentStatus)
       return _connection->BreakOff(_framing == Framing::Connection);
-   if (_text.empty())
-      _text = std::move(body);
-   else
-      _text += body;
+   if (!_text.empty())
+      body.push_front(std::move(_text));
+   std::size_t length = 0;
+   for (const std::string& piece : body)
+      length += piece.size();
    if (!_headSent) {
-      std::string head = ComposeHead(Framing::Length);
-      _connection->SendLast(std::move(head), HasBody() ? std::move(_text) : std::string());
+      std::string head = ComposeHead(Framing::Length, length);
+      if (!HasBody())
+         body.clear();
+      body.push_front(std::move(head));
    } else if (_framing == Framing::Chunks) {
-      std::string lastChunks = _text.empty() ? "" : ToHex(_text.size()) + "\r\n" + _text + "\r\n";
-      _connection->SendLast(std::move(lastChunks), "0\r\n\r\n");
-   } else {
-      _connection->SendLast(std::string(), std::move(_text));
+      if (length > 0) {
+         body.push_front(ToHex(length) + "\r\n");
+         body.push_back("\r\n");
+      }
+      body.push_back("0\r\n\r\n");
    }
+   _connection->SendLast(std::move(body));
 }
 
 void ResponseImpl::SendHeldBack() {
-   std::string head;
    if (!HasBody()) {
       _droppedText += _text.size();
       _text.clear();
       return;
    }
+   std::string head;
    if (!_headSent) {
       _framing = _form.isOldVersion ? Framing::Connection : Framing::Chunks;
-      head = ComposeHead(_framing);
+      head = ComposeHead(_framing, _text.size());
       _headSent = true;
       _sentStatus = _status.code;
    }
@@ -273,11 +283,13 @@ void ResponseImpl::SendHeldBack() {
       head += ToHex(_text.size()) + "\r\n";
       _text += "\r\n";
    }
-   _connection->Send(std::move(head), std::move(_text));
-   _text.clear();
+   std::list<std::string> pieces;
+   pieces.push_back(std::move(head));
+   pieces.push_back(std::exchange(_text, {}));
+   _connection->Send(std::move(pieces));
 }
 
-std::string ResponseImpl::ComposeHead(Framing framing) {
+std::string ResponseImpl::ComposeHead(Framing framing, std::size_t length) {
    std::string head;
    head.reserve(256);
    const auto add = [&head](std::string_view name, std::string_view value) {
@@ -293,7 +305,7 @@ std::string ResponseImpl::ComposeHead(Framing framing) {
       add(header.first, header.second);
    if (!_contentType.empty())
       add("Content-Type", _contentType);
-   else if (HasBody() && !_text.empty())
+   else if (HasBody() && length > 0)
       add("Content-Type", "text/html; charset=utf-8");
 
    if (framing == Framing::Chunks)
@@ -301,7 +313,7 @@ std::string ResponseImpl::ComposeHead(Framing framing) {
    else if (!HasBody() && _statedLength >= 0)
       add("Content-Length", std::to_string(_statedLength));
    else if (framing == Framing::Length && (HasBody() || _form.isHead))
-      add("Content-Length", std::to_string(_text.size() + _droppedText));
+      add("Content-Length", std::to_string(length + _droppedText));
 
    if (!_connection->DecideReuse(framing != Framing::Connection))
       add("Connection", "close");
