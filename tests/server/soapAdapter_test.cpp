@@ -475,6 +475,33 @@ TEST_F(SoapAdapterTest, HoldsRequestsToTheirLimits) {
    }
 }
 
+TEST_F(SoapAdapterTest, ArgumentsCountForTheMemoryThatTheyTake) {
+   Ref<Lumarin::Service::Config::View> settings;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   _adapter->Stop();
+   settings->SetString("lumarin/http/maxUnfinishedMegabytes", "16");
+   Listen();
+   settings->Remove("lumarin/http");
+   std::string crates;
+   for (int i = 0; i < 20000; i++)
+      crates += "<crates/>";
+   const std::string request = MakeRequest(
+      MakeEnvelope("", MakeCall("Hand", "<to type=\"Desk\">desk</to><parcel>" + crates + "</parcel>")));
+   const CapturedLog log;
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < 6; i++) {
+      clients.push_back(std::make_unique<RawClient>(_socket->GetPort()));
+      clients.back()->Send(request.substr(0, request.size() - 1));
+   }
+   const auto countDropped = [&] {
+      const std::vector<std::string> lines = log.GetLines();
+      return std::count_if(lines.begin(), lines.end(), [](const std::string& line) {
+         return line.find("its client is gone") != std::string::npos;
+      });
+   };
+   EXPECT_TRUE(Eventually([&] { return countDropped() >= 4; })) << "two fit";
+}
+
 // A client that ends its side early still listens. It gets one answer to what it sent, or none to less than
 // a request's head; never a result.
 TEST_F(SoapAdapterTest, RequestsCutAnywhereGetOneAnswer) {

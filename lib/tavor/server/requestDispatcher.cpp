@@ -16,6 +16,13 @@ using Lumarin::Service::Logger;
 
 const int CHUNK_SIZE = 8172;
 
+// An element of four bytes may make an object of a thousand. No request gets more for these than half of what
+// a host has for all its clients, unless it is set otherwise.
+const long long MOST_OBJECT_SIZE = (sizeof(void*) == 4 ? 256LL : 512LL) << 20;
+
+// The objects are counted when there are so many bytes more.
+const long long SMALL_OBJECT_SIZE = 64 << 10;
+
 }  // namespace
 
 RequestDispatcher::RequestDispatcher(Lumarin::Soap::SoapRequest* request, Lumarin::Soap::Reply* reply,
@@ -75,7 +82,18 @@ bool RequestDispatcher::ParseChunk(int count, bool isLast) {
    bool keepsText = _parsed.wssSeen || _response == nullptr;
    if (keepsText)
       _requestText->append(_nextBuffer, count);
-   return _parser->ParseBuffer(count, isLast, _error);
+   return _parser->ParseBuffer(count, isLast, _error) && CountObjects();
+}
+
+bool RequestDispatcher::CountObjects() {
+   const long long size = _parsed.notes.objectSize;
+   if (size > MOST_OBJECT_SIZE) {
+      _error += MessageFormatter::ASPrint("The objects of %1 bytes take %2 bytes of memory", _bytesRead, size);
+      return false;
+   }
+   if (size - _countedSize >= SMALL_OBJECT_SIZE)
+      _reply->AddHeldBytes(size - std::exchange(_countedSize, size));
+   return true;
 }
 
 // Called by the parser when it comes to the call.

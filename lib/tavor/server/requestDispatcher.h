@@ -48,6 +48,7 @@ private:
    void StartNextRead();
    void ReadDone(Lumarin::Soap::SoapRequest* request, Lumarin::Exception* error, int count);
    bool ParseChunk(int count, bool isLast);
+   bool CountObjects();
    bool SelectVersion();
    void InvokeManagedMethod();
    void AbortRequest(const std::string& reason);
@@ -69,6 +70,7 @@ private:
    std::optional<SoapParse::SAXLiteParser> _parser;  // gone when the request is parsed
    char* _nextBuffer = nullptr;                      // the parser's
    long long _bytesRead = 0;
+   long long _countedSize = 0;  // of the objects
    std::string _error;
 };
 
