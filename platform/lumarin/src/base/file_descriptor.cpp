@@ -1,11 +1,14 @@
 #include "file_descriptor.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
 #include <ctime>
 
+#include <fcntl.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace Lumarin {
@@ -44,6 +47,14 @@ private:
 void FileDescriptor::Close() {
    if (IsOpen())
       close(Release());
+}
+
+bool HasDescriptor(int anyFile, int left) {
+   rlimit files;
+   getrlimit(RLIMIT_NOFILE, &files);
+   const FileDescriptor next(fcntl(anyFile, F_DUPFD_CLOEXEC, 0));
+   return next.IsOpen() &&
+          static_cast<rlim_t>(next.Get()) < files.rlim_cur - std::min<rlim_t>(left, files.rlim_cur / 8);
 }
 
 int ReadSome(int file, char* buffer, int length) {

@@ -30,6 +30,10 @@ private:
    int _number;
 };
 
+// Whether the next file gets a descriptor, and none of the last, which are left to others: so many, or an
+// eighth of all where there are few. The system always gives the lowest that is free.
+bool HasDescriptor(int anyFile, int left);
+
 // Reads what there is, at most `length` bytes. 0 at the end, below 0 when the system refuses.
 int ReadSome(int file, char* buffer, int length);
 

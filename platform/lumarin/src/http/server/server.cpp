@@ -1,9 +1,7 @@
 #include <lumarin/http_server.h>
 
-#include <fcntl.h>
 #include <netdb.h>
 #include <poll.h>
-#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <atomic>
@@ -110,6 +108,7 @@ const long long MEGABYTE = 1024 * 1024;
 
 // With the probes that the system sends, a client that has vanished is found within three minutes.
 const long long LONGEST_PROBE_TIME = 15 * SECOND;
+const int LEFT_FILES = 32;  // to the host
 
 long long GetSetting(const std::string& name, int byDefault) {
    return Service::GetPositiveSetting("lumarin/http/" + name, byDefault);
@@ -123,16 +122,6 @@ Limits ReadLimits() {
    limits.probing = std::min(limits.stalled, LONGEST_PROBE_TIME);
    limits.held = GetSetting("maxUnfinishedMegabytes", sizeof(void*) == 4 ? 512 : 1024) * MEGABYTE;
    return limits;
-}
-
-// Whether the next file gets a descriptor, and none of the last, which are left to the host. The system
-// always gives the lowest that is free.
-bool HasDescriptor(int anyFile) {
-   rlimit files;
-   getrlimit(RLIMIT_NOFILE, &files);
-   const FileDescriptor next(fcntl(anyFile, F_DUPFD_CLOEXEC, 0));
-   return next.IsOpen() &&
-          static_cast<rlim_t>(next.Get()) < files.rlim_cur - std::min<rlim_t>(32, files.rlim_cur / 8);
 }
 
 // Where a socket or timer keeps the one event that it awaits. So it can always be waited for again, also when
@@ -292,7 +281,7 @@ Server::Next Server::Accept(const Listener* listener) {
       return Next::Pause;
    const int file = _listener->native_handle();
    pollfd client = {file, POLLIN, 0};
-   if (!HasDescriptor(file) && poll(&client, 1, 0) > 0) {
+   if (!HasDescriptor(file, LEFT_FILES) && poll(&client, 1, 0) > 0) {
       lock.unlock();
       return MakeRoom();
    }
