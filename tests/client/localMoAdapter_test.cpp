@@ -252,4 +252,30 @@ TEST_F(LocalCalls, ReachAServerOfTheHostsOwn) {
    EXPECT_EQ(answer, "own");
 }
 
+// Refuses every call, the second after it has answered.
+class RefusingServer : public Test::ForwardingServer {
+public:
+   using ForwardingServer::ForwardingServer;
+   void Invoke_Task(Activation* activation) override {
+      if (++_calls == 2)
+         activation->_response->SetDone(Box("own"));
+      throw Rack::Busy::Exception(new Rack::Busy());
+   }
+
+private:
+   int _calls = 0;
+};
+
+TEST_F(LocalCalls, ThatAreRefusedGiveNoHandle) {
+   Ref<StubAdapter> refusing;
+   CreateLocalMoAdapter(nullptr, Ref<RefusingServer>(new RefusingServer(_host.server)), nullptr, false,
+                        refusing);
+   Outcome refused, answered;
+   EXPECT_THROW(MakeStub(refusing)->Run(refused.GetCompletion(), refused.item), Rack::Busy::Exception);
+   EXPECT_EQ(refused.item, nullptr);
+   MakeStub(refusing)->Run(answered.GetCompletion(), answered.item);
+   EXPECT_EQ(Unbox<std::string>(answered.Get()), "own");
+   EXPECT_NE(answered.item, nullptr);
+}
+
 }  // namespace

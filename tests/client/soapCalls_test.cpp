@@ -354,6 +354,7 @@ public:
 
    void SendRequest(Lumarin::Http::ClientRequest* request, const Lumarin::Http::RequestDone& done,
                     Ref<Lumarin::Http::PendingRequestItem>& item) override {
+      beforeSending();
       _real->SendRequest(request, done, item);
       afterSending();
    }
@@ -368,7 +369,7 @@ public:
    void GetBindingInfo(const std::type_info&, Ref<Lumarin::System::BindingInfo>&,
                        Ref<Lumarin::System::BindingInfo>&) override {}
 
-   std::function<void()> afterSending = [] {};
+   std::function<void()> beforeSending = [] {}, afterSending = [] {};
    long long lastTimeout = 0;
 
 private:
@@ -384,6 +385,18 @@ TEST(SoapStubAdapter, EndsACallThatWasSentWhileItWasClosed) {
       adapter->Terminate(&reason);
    };
    EXPECT_THROW(StartEcho(adapter).Get(), Lumarin::NotFoundException);
+}
+
+// As when it is closed at that moment.
+TEST(SoapStubAdapter, GivesNoHandleForACallThatIsRefused) {
+   ScriptedServer server(STALL);
+   const Ref<WatchedAgent> agent(new WatchedAgent(server.GetPort()));
+   const Ref<StubAdapter> adapter = Client().Connect(agent);
+   agent->beforeSending = [] { throw Lumarin::InvalidStateException(); };
+   Outcome outcome;
+   EXPECT_THROW(MakeStub(adapter)->Echo("eth0", outcome.GetCompletion(), outcome.item),
+                Lumarin::InvalidStateException);
+   EXPECT_EQ(outcome.item, nullptr);
 }
 
 TEST(SoapStubAdapter, RecordsNoCallThatHasEndedAlready) {

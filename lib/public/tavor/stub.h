@@ -28,7 +28,8 @@ namespace TAVOR_PUBLIC Tavor {
 typedef Lumarin::Functor<void, Lumarin::System::ScheduledItem*, Lumarin::Exception*, Any*> InvokeCompletion;
 
 // A transport of calls. The `_Task` forms are the ordinary ones; the others ask for the plain form of a task
-// method. `item` receives the outstanding call, which can be cancelled.
+// method. `item` receives the outstanding call, which can be cancelled. One that can't be started throws:
+// then no completion comes, and `item` is what it was.
 class StubAdapter : public virtual Lumarin::Object {
 public:
    virtual void Invoke(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,

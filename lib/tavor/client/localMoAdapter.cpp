@@ -110,13 +110,13 @@ public:
    void StartInvoke(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,
                     RequestContext* context, const InvokeCompletion& completion,
                     Ref<ScheduledItem>& item) override {
-      HandOver(PrepareDeferred(object, method, args, context, completion, item), &AdapterServer::Invoke);
+      Start(object, method, args, context, completion, item, &AdapterServer::Invoke);
    }
 
    void StartInvoke_Task(MoRef* object, ManagedMethod* method, Lumarin::RefVector<Any>& args,
                          RequestContext* context, const InvokeCompletion& completion,
                          Ref<ScheduledItem>& item) override {
-      HandOver(PrepareDeferred(object, method, args, context, completion, item), &AdapterServer::Invoke_Task);
+      Start(object, method, args, context, completion, item, &AdapterServer::Invoke_Task);
    }
 
    void Terminate(const Lumarin::Exception*) override {
@@ -159,16 +159,17 @@ private:
       return call;
    }
 
-   Call PrepareDeferred(MoRef* object, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
-                        RequestContext* context, const InvokeCompletion& completion,
-                        Ref<ScheduledItem>& item) {
+   typedef void (AdapterServer::*InvokeForm)(Activation*);
+
+   void Start(MoRef* object, ManagedMethod* method, const Lumarin::RefVector<Any>& args,
+              RequestContext* context, const InvokeCompletion& completion, Ref<ScheduledItem>& item,
+              InvokeForm invoke) {
       const Ref<DeferredActivationResponse> response(new DeferredActivationResponse(completion));
-      Call call = Prepare(object, method, args, context, response);
-      item = response;
-      return call;
+      const Call call = Prepare(object, method, args, context, response);
+      StartCall(response, item, [&] { HandOver(call, invoke); });
    }
 
-   static void HandOver(const Call& call, void (AdapterServer::*invoke)(Activation*)) {
+   static void HandOver(const Call& call, InvokeForm invoke) {
       const ActivationScope noActivation(nullptr);
       (call.server.Get()->*invoke)(call.activation);
    }

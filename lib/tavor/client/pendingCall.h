@@ -8,6 +8,22 @@
 
 namespace Tavor {
 
+// Starts an asynchronous call. Its caller has `item` before the completion can run, which may look at it or
+// free it. When this throws, no completion comes, and `item` is what it was.
+template<class Call, class F>
+void StartCall(const Lumarin::Ref<Call>& call, Lumarin::Ref<Lumarin::System::ScheduledItem>& item,
+               const F& start) {
+   const Lumarin::Ref<Lumarin::System::ScheduledItem> previous = std::exchange(item, call);
+   try {
+      start();
+   } catch (...) {
+      if (!call->Abandon())
+         return;
+      item = previous;
+      throw;
+   }
+}
+
 // An asynchronous call, and its caller's handle. What ends the call and Cancel race for it: who claims it
 // completes it, and nobody else touches it from then on.
 //
@@ -21,6 +37,14 @@ public:
          return false;
       Lumarin::System::GetThreadPool()->QueueWork(
          Lumarin::MakeFunctor(this, &PendingCall::CompleteCancelled));
+      return true;
+   }
+
+   // After a failed start. False when the completion tells how the call ends.
+   bool Abandon() {
+      if (!Claim())
+         return false;
+      LetGo();
       return true;
    }
 

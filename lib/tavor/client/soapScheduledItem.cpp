@@ -34,6 +34,11 @@ void SoapScheduledItemImpl::SendRequest(SoapStubAdapterImpl* adapter, const Outg
    adapter->RequestStarted(sent, _method, target, _hasEnded);
 }
 
+bool SoapScheduledItemImpl::Abandon() {
+   const std::lock_guard<std::mutex> lock(_lock);
+   return _request == nullptr && !_hasEnded;
+}
+
 bool SoapScheduledItemImpl::Cancel() {
    std::unique_lock<std::mutex> lock(_lock);
    const Ref<Http::PendingRequestItem> request = _request;

@@ -16,6 +16,7 @@ public:
    // Once. Throws `InvalidStateException` when no call can be made. What else goes wrong reaches the
    // completion, on a pool thread.
    void SendRequest(SoapStubAdapterImpl* adapter, const OutgoingCall& call);
+   bool Abandon();  // after that has thrown; false when the completion comes all the same
 
    bool Cancel() override;
 

@@ -4,6 +4,7 @@
 
 #include <lumarin/setting.h>
 
+#include "pendingCall.h"
 #include "soapScheduledItem.h"
 
 namespace Tavor {
@@ -114,8 +115,7 @@ void SoapStubAdapterImpl::StartInvokeCommon(const OutgoingCall& call, const Invo
    const Ref<SoapStubAdapterImpl> self(this);  // the completion may release the caller's reference meanwhile
    GetOpenUserAgent();
    const Ref<SoapScheduledItemImpl> started(new SoapScheduledItemImpl(this, _codec, call.method, completion));
-   item = started;
-   started->SendRequest(this, call);
+   StartCall(started, item, [&] { started->SendRequest(this, call); });
 }
 
 Ref<Http::UserAgent> SoapStubAdapterImpl::GetOpenUserAgent() {

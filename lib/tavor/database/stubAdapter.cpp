@@ -119,14 +119,6 @@ public:
                                           Lumarin::MakeFunctor(this, &ScheduledItemImpl::DornStatusCb));
    }
 
-   // For a start that failed. False when the completion will tell of it.
-   bool Abandon() {
-      if (!Claim())
-         return false;
-      LetGo();
-      return true;
-   }
-
 private:
    void DornStatusCb(DornUpdateInfo* record) {
       if (!Claim())
@@ -195,15 +187,13 @@ void DornStubAdapterImpl::Invoke_Task(MoRef* target, ManagedMethod* method, RefV
    fault->Throw();
 }
 
-// `item` is set before the completion can run, which may look at it or free it.
 void DornStubAdapterImpl::StartInvoke_Task(MoRef* target, ManagedMethod* method, RefVector<Any>& args,
                                            RequestContext*, const InvokeCompletion& completion,
                                            Ref<ScheduledItem>& item) {
    const Ref<DornStubAdapterImpl> self(this);
    const Ref<DornCaller> caller = GetCaller();
    const Ref<ScheduledItemImpl> call(new ScheduledItemImpl(this, caller, method, completion));
-   const Ref<ScheduledItem> previous = std::exchange(item, call);
-   try {
+   StartCall(call, item, [&] {
       try {
          CallWire wire(caller->svc);
          DornTransaction transaction(wire);
@@ -214,12 +204,7 @@ void DornStubAdapterImpl::StartInvoke_Task(MoRef* target, ManagedMethod* method,
                      error.GetCode(), error.GetMsg(), method->GetName(), target);
          ThrowDornToTavorException(error);
       }
-   } catch (...) {
-      if (!call->Abandon())
-         return;
-      item = previous;
-      throw;
-   }
+   });
    Track(call);
 }
 
