@@ -218,11 +218,12 @@ TEST(Processes, AServerThatStandsStillHoldsUpNobody) {
    const SwitchClient client(ConnectAsGuest(socket));
    Ref<Lumarin::Dorn::DornSvc> closing = ConnectAsGuest(socket);
    SwitchClient(closing)->Echo("x");
+   const SwitchClient fresh(ConnectAsGuest(socket));  // has made no call yet
    Later stopping;
    client->Run(stopping.GetCompletion(), stopping.item);
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
    for (int i = 0; i < 5000; i++) {
-      Later call = StartHold(client);
+      Later call = StartHold(i == 0 ? fresh : client);
       EXPECT_TRUE(call.item->Cancel());
       EXPECT_EQ(call.Get(), CANCELED);
    }
@@ -242,6 +243,13 @@ TEST(Processes, AServerThatStandsStillHoldsUpNobody) {
    std::this_thread::sleep_for(std::chrono::milliseconds(200));
    closing = nullptr;
    EXPECT_EQ(unsent.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+
+   int count = 0;  // what it doesn't take must not pile up for ever
+   do {
+      ASSERT_LT(++count, 20);
+      Dorn_BeginTransaction(context);
+      context[AddEntry(context, COMMANDS) + "image"] = std::string(10 << 20, 'f');
+   } while (Dorn_EndTransaction(context, 1) == 0);
    server = nullptr;
    EXPECT_EQ(stopping.Get(), UNREACHABLE);
    unlink(socket.c_str());

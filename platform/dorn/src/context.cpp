@@ -38,7 +38,7 @@ int DornCtx::Write(Change change) {
 
 int DornCtx::AddEntry(const std::string& array, std::string& entry) {
    Number number = 0;
-   if (const int result = _db->Reserve(array, number); result < 0)
+   if (const int result = _db->Reserve(array, isAsync, number); result < 0)
       return result;
    entry = MakeEntryPath(array, number);
    return entry.size() >= DORN_PATH_SIZE ? DORN_PATH_TOO_LONG : Write({Change::CREATE, entry});

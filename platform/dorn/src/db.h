@@ -16,7 +16,8 @@ struct DornDb : Lumarin::ObjectImpl {
    // Comes before each read: afterwards the tree shows all that was committed at this path or pattern.
    virtual int Refresh(std::string_view path) = 0;
 
-   virtual int Reserve(const std::string& array, Lumarin::Dorn::Number& number) = 0;
+   // With `isAsync` the commit may be the first to learn that nobody serves the array.
+   virtual int Reserve(const std::string& array, bool isAsync, Lumarin::Dorn::Number& number) = 0;
    virtual int Commit(Lumarin::Dorn::Changes changes) = 0;
    // The same without waiting for the tree's process. What that refuses later, it takes back.
    virtual int Post(Lumarin::Dorn::Changes changes) { return Commit(std::move(changes)); }

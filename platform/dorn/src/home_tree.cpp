@@ -241,7 +241,7 @@ int HomeTree::CheckArray(std::string_view array) {
 }
 
 int HomeTree::ReserveNumbers(std::string_view array, unsigned count, Number& first) {
-   if (const int result = CheckArray(array); result < 0)
+   if (const int result = array == ANY_ARRAY ? 0 : CheckArray(array); result < 0)
       return result;
    first = std::exchange(_nextNumber, _nextNumber + count);
    return 0;

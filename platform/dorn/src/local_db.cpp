@@ -11,7 +11,7 @@ public:
 
    Tree& GetTree() override { return _tree; }
    int Refresh(std::string_view) override { return _tree.Attend(_member); }
-   int Reserve(const std::string& array, Number& number) override {
+   int Reserve(const std::string& array, bool, Number& number) override {
       return _tree.Reserve(_member, array, number);
    }
    int Commit(Changes changes) override { return _tree.Commit(_member, changes); }

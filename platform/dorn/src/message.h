@@ -23,12 +23,15 @@ const std::size_t LENGTH_SIZE = 4;
 const std::size_t MOST_MESSAGE_SIZE = 64 << 20;
 const std::size_t MOST_CHANGES = 1 << 18;  // short ones take more memory than bytes on the socket
 const unsigned LEASE_SIZE = 1 << 16;
+inline constexpr std::string_view ANY_ARRAY = "/";
 
 struct Message {
    enum Type : std::uint8_t {
       // Requests. Each gives a guest whose connection node was removed a new one.
-      HELLO = 1,   // `number` is the version; the reply's `text` is the user, and its `number` a key for JOIN
-      LEASE = 2,   // `text` is an array; the reply's `number` is the first of LEASE_SIZE for new entries
+      HELLO = 1,  // `number` is the version; the reply's `text` is the user, and its `number` a key for JOIN
+      // `text` is an array that must be served, or ANY_ARRAY; the reply's `number` is the first of LEASE_SIZE
+      // for new entries, wherever they are made
+      LEASE = 2,
       COMMIT = 3,  // the reply's `number` is the author, and the guest repeats its changes itself
       FOLLOW = 4,  // the reply holds the keep-alive values, and updates tell of them from then on
       SYNC = 5,    // only asks for a reply

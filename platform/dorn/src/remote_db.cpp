@@ -17,6 +17,7 @@ namespace {
 
 const long long CONNECT_TIMEOUT = 5 * 1000000;
 const long long REPLY_TIMEOUT = 10 * 1000000;
+const long long MOST_UNSENT = 2 * MOST_MESSAGE_SIZE;
 const int MOST_LINES = 64;
 const long long JOIN_TIMEOUT = 1000000;
 const long long LINE_PAUSE = 1000000;  // after one was refused
@@ -51,8 +52,9 @@ public:
       return true;
    }
 
+   // Never waits, so it refuses what a process that stands still would let pile up here.
    int Post(Changes changes) {
-      if (!Anticipate(changes))
+      if (_bufferBytes > MOST_UNSENT || !Anticipate(changes))
          return DORN_TREE_GONE;
       Queue({Message::POST, 0, 0, {}, std::move(changes)});
       Flush();
@@ -78,12 +80,20 @@ public:
       _idleLines.push_back(std::move(line));
    }
 
-   int Reserve(const std::string& array, Number& number) {
-      if (TakeNumber(array, number))
+   // Numbers for the first calls come along, so that those need not wait for them. False when nobody answers.
+   bool Greet() {
+      std::unique_lock<BriefMutex> lock(_lock);
+      AskNoLock({Message::HELLO, 0, PROTOCOL_VERSION});
+      lock.unlock();
+      return Ask({Message::LEASE, 0, 0, std::string(ANY_ARRAY)}, REPLY_TIMEOUT) != DORN_TREE_GONE;
+   }
+
+   int Reserve(const std::string& array, bool isAsync, Number& number) {
+      if (TakeNumber(array, isAsync, number))
          return 0;
       const long long arrival = System::GetMonotonicTime();
       const std::lock_guard<std::mutex> lock(_leaseLock);
-      while (!TakeNumber(array, number)) {
+      while (!TakeNumber(array, isAsync, number)) {
          if (arrival < _lastSilence)
             return DORN_TREE_GONE;
          const int result = Ask({Message::LEASE, 0, 0, array}, REPLY_TIMEOUT);
@@ -145,9 +155,10 @@ private:
 
    // With the first number of the last lease goes the request for the next one, so that nobody has to wait
    // for that.
-   bool TakeNumber(const std::string& array, Number& number) {
+   bool TakeNumber(const std::string& array, bool isAsync, Number& number) {
       std::unique_lock<BriefMutex> lock(_lock);
-      if (_leases.empty() || _served.count(array) == 0)
+      const bool isServed = _served.count(array) != 0 || (isAsync && !_wasUnserved);
+      if (_leases.empty() || !isServed)
          return false;
       const bool isFirstOfLast = _taken == 0 && _leases.size() == 1;
       if (isFirstOfLast)
@@ -171,6 +182,7 @@ private:
       std::unique_lock<BriefMutex> lock(_lock);
       if (message.type == Message::UNSERVED) {
          _served.clear();
+         _wasUnserved = true;
          return true;
       }
       if (message.type != Message::REPLY || message.result > 0 || _questions.empty())
@@ -217,7 +229,13 @@ private:
       _questions.clear();
    }
 
+   bool Charge(long long bytes) override {
+      _bufferBytes += bytes;
+      return true;
+   }
+
    const std::shared_ptr<Replica> _replica;
+   std::atomic<long long> _bufferBytes{0};
    std::atomic<bool> _followsKeepAlives{false};
    std::atomic<int> _lineCount{0};
    std::atomic<long long> _nextLineTime{0};
@@ -231,6 +249,7 @@ private:
    Number _key = 0;
    std::vector<std::unique_ptr<Line>> _idleLines;
    std::set<std::string> _served;  // arrays
+   bool _wasUnserved = false;      // one of them; until then, who must not wait takes it that his is served
    Number _firstNumber = ~Number{0};
    std::deque<Number> _leases;  // by their first numbers
    unsigned _taken = 0;         // of the first lease
@@ -249,10 +268,10 @@ public:
       return GetLink(link);
    }
 
-   int Reserve(const std::string& array, Number& number) override {
+   int Reserve(const std::string& array, bool isAsync, Number& number) override {
       std::shared_ptr<Link> link;
       bool isCurrent;
-      return FindLink(link, isCurrent) ? link->Reserve(array, number) : DORN_TREE_GONE;
+      return FindLink(link, isCurrent) ? link->Reserve(array, isAsync, number) : DORN_TREE_GONE;
    }
 
    int Commit(Changes changes) override {
@@ -318,7 +337,7 @@ private:
          throw Exception("Cannot connect to " + _socketPath + ": " + DescribeSystemError(error));
       const auto link = std::make_shared<Link>(std::move(socket), _replica);
       link->Start();
-      if (link->Ask({Message::HELLO, 0, PROTOCOL_VERSION}, REPLY_TIMEOUT) < 0) {
+      if (!link->Greet()) {
          link->Close();
          throw Exception("No Dorn tree answers at " + _socketPath);
       }
