@@ -334,6 +334,21 @@ TEST(Adapters, WhatTheDatabaseRefusesIsAFault) {
    EXPECT_EQ(GetOutcome([&] { return guest->Echo(large); }), "qadel.fault.SystemError: internal error");
 }
 
+TEST(Adapters, LateAnswersToCancelledCallsLeaveRoomForTheNext) {
+   const ScopedSetting limit("dorn/maxUserMB", 1);
+   const SwitchHost host;
+   const SwitchClient guest(ConnectAsGuest(host.tree));
+   const std::string large(400 << 10, 'f');
+   for (int i = 0; i < 4; i++) {
+      Later cancelled = StartHold(guest);
+      const Ref<Activation> held = host.served->TakeHeld(1)[0];
+      cancelled.item->Cancel();
+      EXPECT_EQ(cancelled.Get(), CANCELED);
+      Answer(held, large);
+   }
+   EXPECT_EQ(guest->Echo(large), large);
+}
+
 TEST(Adapters, EachHasItsOwnMeter) {
    const auto find = [](const char* name) {
       Ref<Lumarin::PerfCounter::PublishedAccumulator> meter;

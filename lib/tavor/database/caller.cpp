@@ -117,9 +117,10 @@ void DornCaller::CompleteInvoke(DornWire& wire, const std::string& entry, Manage
          LUMARIN_LOG(logger, Logger::Error, "GetResult failed: %1", e);
          fault = new Fault::SystemError("Internal error");
       }
-   } else {
-      throw Fault::HostNotReachable::Exception(new Fault::HostNotReachable());
    }
+   // Also when the entry has gone while it was read: half an outcome looks like a whole one.
+   if (!wire.IsSet(entry + "status/") || (status != "error" && status != "done"))
+      throw Fault::HostNotReachable::Exception(new Fault::HostNotReachable());
    DornError::Check(Dorn_LocalArrayUnset(wire, entry.c_str(), 1));
 }
 

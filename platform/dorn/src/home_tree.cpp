@@ -404,9 +404,8 @@ void HomeTree::Forget(Entry& entry) {
 }
 
 void HomeTree::StartExpiry(Entry& entry) {
-   const Member& owner = GetOwner(entry);
-   if (owner.IsGuest() && owner.hasLeft && entry.isAnswered && !entry.byQuota.is_linked())
-      owner.quota->unread.push_back(entry);
+   if (Quota* quota = GetOwner(entry).quota; quota && entry.isAnswered && !entry.byQuota.is_linked())
+      quota->unread.push_back(entry);
    if (entry.byExpiry.is_linked())
       return;
    entry.expiry = System::GetMonotonicTime() + _entryLifetime;

@@ -23,7 +23,7 @@ struct Identity {
 struct Quota {
    std::atomic<long long> limit{0};  // for each of the next two
    long long entryBytes = 0;
-   EntryList<&Entry::byQuota> unread;  // answers to processes that have gone; they give way to new entries
+   EntryList<&Entry::byQuota> unread;  // answers that are still there, the oldest first
    std::atomic<long long> bufferBytes{0};
    std::atomic<int> sockets{0};
 };
