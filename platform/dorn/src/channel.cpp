@@ -68,6 +68,7 @@ void Channel::Receive(std::size_t most) {
 
 void Channel::Stay() {
    _watcher.LeaveLoop();
+   Prepare(_watcher.GetSocket());
    pollfd input = {_watcher.GetSocket(), POLLIN, 0};
    do {
       {
@@ -77,7 +78,7 @@ void Channel::Stay() {
       Flush();
       if (WorkItem* work = TakeWork())
          work->Run();
-   } while (!_hasEnded && !IsPoolWanted() && poll(&input, 1, STAY_MS) != 0);
+   } while (!_hasEnded && _place == IN_POOL && !IsPoolWanted() && poll(&input, 1, STAY_MS) != 0);
    if (!_hasEnded)
       AwaitInput();
 }

@@ -48,6 +48,8 @@ protected:
    Channel(FileDescriptor socket, Place place) : _place(place), _watcher(std::move(socket)) {}
    void SetPlace(Place place) { _place = place; }  // from OnMessage
 
+   // Begins a turn in the pool, for what may take long: no lock is held.
+   virtual void Prepare(int /*socket*/) {}
    // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
    // answered with false, is hung up on. What OnMessage queues is flushed. OnEnd is repeated until there is
    // memory for it.

@@ -67,8 +67,8 @@ HomeTree& HomeTree::Get(const std::string& name) {
 Quota& HomeTree::GetQuota(uid_t user) {
    const long long limit = Service::GetPositiveSetting("dorn/maxUserMB", 256) * (1LL << 20);
    const std::lock_guard<BriefMutex> lock(_lock);
-   Quota& quota = _quotas[user];
-   quota.limit = limit;
+   Quota& quota = _quotas.try_emplace(user, _load).first->second;
+   quota.total = 2 * limit;  // who is alone leaves as much to others
    return quota;
 }
 
@@ -309,9 +309,9 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
 }
 
 bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
-   while (quota.entryBytes + growth > quota.limit && !quota.unread.empty())
+   while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty())
       Apply({Change::REMOVE, quota.unread.front().path}, round);
-   return quota.entryBytes + growth <= quota.limit;
+   return quota.entryBytes.Allows(growth, quota.total);
 }
 
 void HomeTree::Apply(const Change& change, Round& round) {

@@ -88,6 +88,7 @@ private:
    Number _nextNumber;
    std::unordered_map<Number, Connection> _connections;
    std::set<Member*> _guests;
+   Load _load;
    std::map<uid_t, Quota> _quotas;
    // Large entries that a guest removed before their answer. The server may still hold what it read from
    // them, so they count against the quota until the answer comes or they expire.

@@ -19,13 +19,45 @@ struct Identity {
    std::string socketPath;  // "" in the tree's own process
 };
 
-// What all guests of one user take in the tree's process, those that have gone included.
-struct Quota {
-   std::atomic<long long> limit{0};  // for each of the next two
+// What one user's guests have of something that all share. Nobody gets more of it than he leaves to the
+// others together: so there is room for whoever comes next, however many have come before.
+template<class Count>
+class Share {
+public:
+   explicit Share(Count& all) : _all(all) {}
+   void operator+=(long long amount) {
+      _own += amount;
+      _all += amount;
+   }
+   void operator-=(long long amount) { *this += -amount; }
+
+   // Whether he may have so much more, where there is `total` for all. With `parts`, he leaves so many times
+   // as much.
+   bool Allows(long long more, long long total, int parts = 1) const {
+      return parts * (_own + more) <= total - (_all + more);
+   }
+
+private:
+   Count _own{0};
+   Count& _all;
+};
+
+// What the guests of all users take in the tree's process.
+struct Load {
    long long entryBytes = 0;
-   EntryList<&Entry::byQuota> unread;  // answers that are still there, the oldest first
    std::atomic<long long> bufferBytes{0};
-   std::atomic<int> sockets{0};
+   static inline std::atomic<long long> sockets{0};  // of all trees, since they share the files
+};
+
+// What all guests of one user take there, those that have gone included.
+struct Quota {
+   explicit Quota(Load& all) : entryBytes(all.entryBytes), bufferBytes(all.bufferBytes) {}
+
+   std::atomic<long long> total{0};  // for each of the next two, and for all users
+   Share<long long> entryBytes;
+   Share<std::atomic<long long>> bufferBytes;
+   Share<std::atomic<long long>> sockets{Load::sockets};
+   EntryList<&Entry::byQuota> unread;  // answers that are still there, the oldest first
 };
 
 // The numbers that a guest may still give to new entries. It gets them in advance, which spares each call a

@@ -25,24 +25,32 @@ namespace {
 
 const mode_t OWNER_ONLY = 0600;
 const long long ACCEPT_PAUSE = 100000;  // microseconds, while the process has no file to spare
+const int LEFT_FILES = 8;               // which the look-up of a name needs; the HTTP server leaves more
 const long long LOCK_PAUSE = 1000;
 const long long LONGEST_LOCK = 1000000;
+
+// The errors of getpwuid_r after which the user may have a name all the same.
+const int UNANSWERED[] = {EINTR, EIO, EMFILE, ENFILE, ENOMEM};
 
 // No name can be mistaken for a number here: none begins with "#".
 std::string GetUserName(uid_t user) {
    passwd record;
    passwd* found = nullptr;
    std::vector<char> buffer(1024);
-   while (getpwuid_r(user, &record, buffer.data(), buffer.size(), &found) == ERANGE)
+   int error;
+   while ((error = getpwuid_r(user, &record, buffer.data(), buffer.size(), &found)) == ERANGE)
       buffer.resize(2 * buffer.size());
+   if (std::count(std::begin(UNANSWERED), std::end(UNANSWERED), error) != 0)
+      throw Exception("The name of user " + std::to_string(user) +
+                      " is not known: " + DescribeSystemError(error));
    return found ? found->pw_name : "#" + std::to_string(user);
 }
 
-// One user's processes must not take all the files that this process may open.
-int GetMostSockets() {
+// Of all users. The other half of the files is left to the rest of the process.
+long long GetMostSockets() {
    rlimit files = {1024, 1024};
    getrlimit(RLIMIT_NOFILE, &files);
-   return std::min<rlim_t>(files.rlim_cur / 2, 16384);
+   return std::min<rlim_t>(files.rlim_cur / 2, 32768);
 }
 
 // Until the result is closed, other hosts that take a socket's path in its folder wait. Not for ever: who may
@@ -117,18 +125,19 @@ private:
 class Door : public std::enable_shared_from_this<Door> {
 public:
    Door(HomeTree& tree, const std::string& path, FileDescriptor socket)
-      : _tree(tree), _path(path), _watcher(std::move(socket)) {}
+      : path(path), _tree(tree), _watcher(std::move(socket)) {}
 
    void AwaitGuest();
    void Forget(const std::shared_ptr<Channel>& guest);
    void Close();
+
+   const std::string path;
 
 private:
    void Accept();
    void Admit(FileDescriptor socket);
 
    HomeTree& _tree;
-   const std::string _path;
    SocketWatcher _watcher;
    std::mutex _lock;
    std::set<std::shared_ptr<Channel>> _guests;  // guarded by _lock
@@ -137,25 +146,35 @@ private:
 
 class Guest : public Channel {
 public:
-   Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota,
-         const Identity& identity)
-      : Channel(std::move(socket), ALSO_IN_POOL),
-        _door(std::move(door)),
-        _tree(tree),
-        _quota(quota),
-        _identity(identity) {
-      ++_quota.sockets;
+   Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota, uid_t user)
+      : Channel(std::move(socket), IN_POOL), _door(std::move(door)), _tree(tree), _quota(quota), _user(user) {
+      _quota.sockets += 1;
    }
-   ~Guest() override { --_quota.sockets; }
+   ~Guest() override { _quota.sockets -= 1; }
 
 private:
+   // The name may take long to find. A line does without.
+   void Prepare(int socket) override {
+      char opening[LENGTH_SIZE + 1];
+      if (_identity || _isLine ||
+          (recv(socket, opening, sizeof opening, MSG_PEEK | MSG_DONTWAIT) == sizeof opening &&
+           opening[LENGTH_SIZE] == Message::JOIN))
+         return;
+      CallForeign("Dorn cannot take a connection: %1", [this] {
+         _identity = Identity{GetUserName(_user), _door->path};
+      });
+   }
    bool OnMessage(Message& message) override {
       if (message.type == Message::JOIN)
          return BecomeLine(message.number);
       if (_isLine)
          return _tree.TakeCall(_member, message, shared_from_this(), _work);
-      if (!_member)
-         _member = _tree.Join(_identity, _quota, shared_from_this());
+      if (!_identity)
+         return false;
+      if (!_member) {
+         _member = _tree.Join(*_identity, _quota, shared_from_this());
+         SetPlace(ALSO_IN_POOL);
+      }
       return _tree.Answer(_member, message);
    }
    WorkItem* TakeWork() override { return std::exchange(_work, nullptr); }
@@ -168,40 +187,40 @@ private:
       if (_member)
          return false;
       _isLine = true;
-      // Idle lines stay, so they leave half of the sockets to the user's further processes.
-      if (_quota.sockets <= GetMostSockets() / 2)
+      // Idle lines stay, so they leave room for the user's further processes.
+      if (_quota.sockets.Allows(0, GetMostSockets(), 2))
          _member = _tree.FindGuest(key, _quota);
-      SetPlace(IN_POOL);
       Queue({Message::REPLY});
       return _member != nullptr;
    }
 
-   bool Charge(long long bytes) override { return (_quota.bufferBytes += bytes) <= _quota.limit; }
+   bool Charge(long long bytes) override {
+      _quota.bufferBytes += bytes;
+      return _quota.bufferBytes.Allows(0, _quota.total);
+   }
 
    const std::shared_ptr<Door> _door;
    HomeTree& _tree;
    Quota& _quota;
-   const Identity _identity;
-   std::shared_ptr<Member> _member;  // from the first message on; a line's is that of its connection
+   const uid_t _user;
+   std::optional<Identity> _identity;  // a connection's
+   std::shared_ptr<Member> _member;    // from the first message on; a line's is that of its connection
    bool _isLine = false;
    WorkItem* _work = nullptr;
 };
 
-// In the pool, since the name of a user may take long to find.
 void Door::AwaitGuest() {
-   if (_isClosed)
-      return;
-   Insist([this] {
-      _watcher.WhenReadable(
-         [self = shared_from_this()] { Insist([&self] { QueuePoolWork([self] { self->Accept(); }); }); });
-   });
+   if (!_isClosed)
+      Insist([this] { _watcher.WhenReadable([self = shared_from_this()] { self->Accept(); }); });
 }
 
 void Door::Accept() {
-   FileDescriptor socket(accept4(_watcher.GetSocket(), nullptr, nullptr, SOCK_CLOEXEC));
+   const int listener = _watcher.GetSocket();
+   const bool hasFile = HasDescriptor(listener, LEFT_FILES);
+   FileDescriptor socket(hasFile ? accept4(listener, nullptr, nullptr, SOCK_CLOEXEC) : -1);
    if (socket.IsOpen()) {
       CallForeign("Dorn cannot take a connection: %1", [&] { Admit(std::move(socket)); });
-   } else if (errno != EAGAIN && !_isClosed) {
+   } else if ((!hasFile || errno != EAGAIN) && !_isClosed) {
       return Insist([this] {
          Ref<System::ScheduledItem> timer;
          System::GetThreadPool()->ScheduleTimer([self = shared_from_this()](auto*) { self->AwaitGuest(); },
@@ -217,10 +236,9 @@ void Door::Admit(FileDescriptor socket) {
    if (getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0)
       throw Exception(DescribeSystemError(errno));
    Quota& quota = _tree.GetQuota(peer.uid);
-   if (quota.sockets >= GetMostSockets())
+   if (!quota.sockets.Allows(1, GetMostSockets()))
       return;
-   const auto guest = std::make_shared<Guest>(std::move(socket), shared_from_this(), _tree, quota,
-                                              Identity{GetUserName(peer.uid), _path});
+   const auto guest = std::make_shared<Guest>(std::move(socket), shared_from_this(), _tree, quota, peer.uid);
    {
       const std::lock_guard<std::mutex> lock(_lock);
       if (_isClosed)
@@ -269,7 +287,7 @@ private:
 }  // namespace
 
 void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<Object>& out) {
-   out = new Sharing(HomeTree::Get(tree), socketPath, OpenUnixSocket());
+   out = new Sharing(HomeTree::Get(tree), socketPath, OpenUnixSocket(SOCK_NONBLOCK));
 }
 
 }  // namespace Dorn

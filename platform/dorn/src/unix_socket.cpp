@@ -30,8 +30,8 @@ int CallWithAddress(Call call, int socket, const std::string& path) {
 
 }  // namespace
 
-FileDescriptor OpenUnixSocket() {
-   FileDescriptor opened(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+FileDescriptor OpenUnixSocket(int flags) {
+   FileDescriptor opened(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | flags, 0));
    if (!opened.IsOpen())
       throw Exception("No socket can be opened: " + DescribeSystemError(errno));
    return opened;

@@ -14,7 +14,7 @@ namespace Lumarin {
 namespace Dorn {
 
 // A socket that no child program inherits. Throws Exception when the system refuses.
-FileDescriptor OpenUnixSocket();
+FileDescriptor OpenUnixSocket(int flags = 0);
 // These give 0 or the system's error. Connecting waits for room in the listener's queue.
 int BindUnixSocket(int socket, const std::string& path);
 int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadline);

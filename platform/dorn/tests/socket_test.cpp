@@ -1,7 +1,9 @@
 // The socket: its file, the end of either side, and what a stranger's process may try.
 
+#include <dlfcn.h>
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <filesystem>
@@ -25,11 +27,53 @@ using testing::Not;
 
 namespace {
 
+std::atomic<int> lookUps{0};        // of users' names
+std::atomic<int> awaitedLookUp{0};  // the one that waits until this is 0
+
+}  // namespace
+
+// Stands between the library and the system, where names may come slowly.
+extern "C" __attribute__((visibility("default"))) int getpwuid_r(uid_t user, passwd* record, char* buffer,
+                                                                 std::size_t size, passwd** found) {
+   const int number = ++lookUps;
+   while (awaitedLookUp == number)
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
+   return real(user, record, buffer, size, found);
+}
+
+namespace {
+
 typedef RawGuest Raw;
+
+// Lets the thread connect as another user, which only root can.
+class AsUser {
+public:
+   explicit AsUser(uid_t user) { SetUser(user); }
+   AsUser(const AsUser&) = delete;
+   ~AsUser() { SetUser(0); }
+
+private:
+   static void SetUser(uid_t user) {  // the library's function would change all threads
+#ifdef SYS_setresuid32
+      const long call = SYS_setresuid32;
+#else
+      const long call = SYS_setresuid;
+#endif
+      EXPECT_EQ(syscall(call, -1, user, -1), 0);
+   }
+};
 
 class Socket : public testing::Test, public ServedTree {
 protected:
    static std::string GetEntry(std::uint64_t number) { return COMMANDS + "#" + std::to_string(number) + "/"; }
+
+   // Each loop of the network opens files of its own when it is first used.
+   void OpenLoops() const {
+      for (int i = 0; i < 8; i++)
+         ConnectAsGuest(tree);
+      EXPECT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   }
 
    // Makes a blocking call, and gives its status.
    static std::string Call(const DornContext& client, const char* op, unsigned int timeoutMs = 20000) {
@@ -327,10 +371,60 @@ TEST_F(Socket, CallersLeaveSocketsForNewConnections) {
    ConnectAsGuest(tree);
 }
 
+TEST_F(Socket, ManyUsersLeaveFilesToTheHostAndRoomForTheNext) {
+   if (geteuid() != 0)
+      GTEST_SKIP() << "only root can be many users";
+   chmod(tree.c_str(), 0666);
+   const FileLimit few(600);
+   const std::string hello = Raw::Message(Raw::HELLO, Raw::VERSION);
+   std::list<Raw> guests;  // with a file each, as their host has for them
+   for (uid_t user = 1001; user <= 1003; ++user) {
+      const AsUser other(user);
+      do {
+         ASSERT_LT(guests.size(), 270);
+         guests.emplace_back(tree).Send(hello);
+      } while (guests.back().AwaitReply());
+   }
+   const AsUser next(1004);
+   Raw(tree).Greet();
+}
+
+TEST_F(Socket, ShortOfFilesTheHostTakesNobodyForAnother) {
+   OpenLoops();
+   std::optional<FileLimit> few(200);
+   std::vector<int> others;
+   for (int file; (file = dup(0)) >= 0;)
+      others.push_back(file);
+   for (int i = 0; i < 2; i++) {  // for the guest and the host
+      close(others.back());
+      others.pop_back();
+   }
+   Raw guest(tree);
+   guest.Send(Raw::Message(Raw::HELLO, Raw::VERSION));
+   std::this_thread::sleep_for(std::chrono::milliseconds(50));
+   std::for_each(others.begin(), others.end(), close);
+   few.reset();
+   ASSERT_TRUE(guest.AwaitReply());
+   const passwd* user = getpwuid(geteuid());
+   EXPECT_EQ(GetUser(hostSvc, ListChildren(host, "/db/connection/").back()),
+             user ? user->pw_name : "#" + std::to_string(geteuid()));
+}
+
+TEST_F(Socket, ASlowNameHoldsUpNobodyElseAndACallerNeedsNone) {
+   const std::string hello = Raw::Message(Raw::HELLO, Raw::VERSION);
+   awaitedLookUp = lookUps + 1;
+   Raw slow(tree);
+   slow.Send(hello);
+   EXPECT_TRUE(Eventually([&] { return lookUps == awaitedLookUp; }));
+   Raw guest(tree), line(tree);
+   EXPECT_EQ(line.Ask(Raw::Message(Raw::JOIN, guest.Ask(hello).number)).result, 0);
+   EXPECT_EQ(lookUps, awaitedLookUp + 1);
+   awaitedLookUp = 0;
+   EXPECT_TRUE(slow.AwaitReply());
+}
+
 TEST_F(Socket, ACallerWhoHasGoneHoldsNoSocket) {
-   for (int i = 0; i < 8; i++)  // each loop of the network opens files of its own when it is first used
-      ConnectAsGuest(tree);
-   ASSERT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 1; }));
+   OpenLoops();
    const auto countFiles = [] {
       const std::filesystem::directory_iterator files("/proc/self/fd");
       return std::distance(begin(files), end(files));
@@ -478,6 +572,41 @@ TEST_F(Quota, AnswersThatNobodyIsLeftToReadGiveWay) {
    const DornContext client(guest->GetDb());
    const std::string image = AddEntry(client, COMMANDS) + "image";
    EXPECT_TRUE(Eventually([&] { return Dorn_Set(client, image.c_str(), large.c_str()) == 0; }));
+}
+
+TEST_F(Quota, AnswersThatTheirProcessLeavesUnreadGiveWay) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   std::string entries[3];
+   for (std::string& entry : entries) {
+      entry = AddEntry(client, COMMANDS);
+      DornTransaction transaction(host);
+      host[entry + "result"] = std::string(400 << 10, 'f');
+      host[entry + "status"] = "done";
+      transaction.Commit();
+   }
+   EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(entries[1], entries[2]));
+   EXPECT_EQ(Dorn_Set(client, (AddEntry(client, COMMANDS) + "image").c_str(), large.c_str()), 0);
+}
+
+TEST_F(Quota, ManyUsersTakeTwiceAsMuchAsOneAndLeaveRoomForTheNext) {
+   if (geteuid() != 0)
+      GTEST_SKIP() << "only root can be many users";
+   chmod(tree.c_str(), 0666);
+   std::list<Raw> guests;
+   int count = 0;
+   for (uid_t user = 1001; user <= 1004; ++user) {
+      const AsUser other(user);
+      guests.emplace_back(tree).Greet();
+      std::uint64_t number = guests.back().Lease(COMMANDS);
+      const int before = count;
+      for (std::string entry;
+           entry = GetEntry(number++),
+           guests.back().Commit(
+              {{Raw::CREATE, entry}, {Raw::SET, entry + "image/", std::string(50 << 10, 'f')}}) == 0;)
+         ASSERT_LT(++count, 40);  // 2 MB
+      EXPECT_GT(count, before);
+   }
 }
 
 // Else it could fill the server's queue with arguments that the tree has forgotten.
