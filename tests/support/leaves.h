@@ -18,15 +18,19 @@ using Tavor::MoRef;
 //
 // Items with keys stand by their keys, so their order doesn't count; an empty array is as good as an unset
 // one. Where a key stands twice, its path leads to the first item, and the next one is at `path#`.
+//
+// Given a version, there is only what its clients see.
 class Leaves : public std::map<std::string, std::string> {
 public:
-   void Add(const std::string& path, Any* value) {
+   void Add(const std::string& path, Any* value, Tavor::Version* version = nullptr) {
+      if (value && !Tavor::GetCompatibleType(value->_GetType(), version))
+         return;
       if (auto* reference = dynamic_cast<MoRef*>(value))
          (*this)[path] = "->" + reference->GetId();
       else if (auto* object = dynamic_cast<Tavor::DataObject*>(value))
-         AddFields(path, object);
+         AddFields(path, object, version);
       else if (value && HasKeys(value))
-         AddItems(path, value);
+         AddItems(path, value, version);
       else if (auto* text = dynamic_cast<Tavor::Primitive<std::string>*>(value))
          (*this)[path] = text->GetValue();
       else if (auto* number = dynamic_cast<Tavor::Primitive<int>*>(value))
@@ -98,24 +102,25 @@ public:
    }
 
 private:
-   void AddItems(const std::string& path, Any* array) {
+   void AddItems(const std::string& path, Any* array, Tavor::Version* version) {
       std::set<std::string> known;
       ForEachItem(array, [&](Any* item) {
          std::string place = path + "[" + GetKey(item) + "]";
          while (!known.insert(place).second)
             place += '#';
-         Add(place, item);
+         Add(place, item, version);
       });
    }
 
-   void AddFields(const std::string& path, Tavor::DataObject* object) {
-      (*this)[path] = "{" + object->_GetType()->GetWsdlName() + "}";
+   void AddFields(const std::string& path, Tavor::DataObject* object, Tavor::Version* version) {
+      (*this)[path] = "{" + Tavor::GetCompatibleType(object->_GetType(), version)->GetWsdlName() + "}";
       Lumarin::RefVector<Tavor::DataProperty> fields;
       object->_GetDataType()->GetProperties(fields);
       for (Tavor::DataProperty* field : fields) {
          Ref<Any> value;
-         field->GetAny(object, value);
-         Add(path + "." + field->GetName(), Read(field, value));
+         if (field->IsVisible(version))
+            field->GetAny(object, value);
+         Add(path + "." + field->GetName(), Read(field, value), version);
       }
    }
 

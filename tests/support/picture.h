@@ -3,9 +3,13 @@
 // What a client knows of the objects of one filter, from nothing but updates; and what it should know, worked
 // out from the spec and the objects in the plainest way.
 //
+//    Picture picture(spec);
 //    picture.Apply(filterUpdate);
 //    EXPECT_EQ(picture.objects, GetTruePicture(network, spec).objects);
+//
+// Either may be that of a client of an older version.
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <stdexcept>
@@ -22,6 +26,13 @@ class Picture {
 public:
    typedef Tavor::Core::PropertyCollector Collector;
 
+   // Without a spec, no path is requested that lies below another.
+   explicit Picture(FilterSpec* spec = nullptr, Tavor::Version* version = nullptr) : _version(version) {
+      for (int i = 0; spec && i < spec->GetPropSet()->GetLength(); i++)
+         for (const Tavor::PropertyPath& path : spec->GetPropSet()->GetAt(i)->GetPathSet()->GetItems())
+            _requested.insert(path);
+   }
+
    // Throws `std::logic_error` for an update that doesn't fit what the client has.
    void Apply(Collector::FilterUpdate* update) {
       for (int i = 0; i < update->GetMissingSet()->GetLength(); i++)
@@ -37,7 +48,7 @@ public:
          Require(isNew, "comes twice", object->first);
          for (int k = 0; k < content->GetPropSet()->GetLength(); k++)
             object->second.Add(content->GetPropSet()->GetAt(k)->GetName(),
-                               content->GetPropSet()->GetAt(k)->GetVal());
+                               content->GetPropSet()->GetAt(k)->GetVal(), _version);
          NoteMissing(content->GetMissingSet(), object->second);
       }
    }
@@ -50,10 +61,21 @@ private:
          throw std::logic_error(subject + " " + complaint);
    }
 
-   static void NoteMissing(Tavor::DataArray<Collector::MissingProperty>* missing, Leaves& leaves) {
+   // Whether a path was requested by itself, or one above it, that lies below another. Then it has answers of
+   // its own.
+   bool HasOwnAnswer(const Tavor::PropertyPath& path, const std::string& below) const {
+      return std::any_of(_requested.begin(), _requested.end(), [&](const Tavor::PropertyPath& requested) {
+         return requested != below && requested.IsPrefix(below) && path.IsPrefix(requested);
+      });
+   }
+
+   void NoteMissing(Tavor::DataArray<Collector::MissingProperty>* missing, Leaves& leaves) const {
       for (int i = 0; i < missing->GetLength(); i++) {
-         leaves.EraseAt(missing->GetAt(i)->GetPath());
-         leaves[missing->GetAt(i)->GetPath()] = "missing";
+         const Tavor::PropertyPath& path = missing->GetAt(i)->GetPath();
+         for (const auto& [known, text] : leaves.At(path))
+            if (!HasOwnAnswer(known, path))
+               leaves.erase(known);
+         leaves[path] = "missing";
       }
    }
 
@@ -71,7 +93,8 @@ private:
          const Collector::Change* change = update->GetChangeSet()->GetAt(i);
          const std::string& path = change->GetName();
          for (const auto& [above, text] : leaves)
-            Require(text != "missing" || path == above || !Tavor::PropertyPath(path).IsPrefix(above),
+            Require(text != "missing" || path == above || !Tavor::PropertyPath(path).IsPrefix(above) ||
+                       HasOwnAnswer(path, above),
                     "changes within what is missing", id + " " + path);
          if (change->GetOp() == Collector::Change::Op::Add)
             Require(!before.count(path) || before.at(path) == "missing", "is added, but there",
@@ -79,16 +102,20 @@ private:
          if (change->GetOp() == Collector::Change::Op::Remove)
             Require(before.count(path), "is removed, but not there", id + " " + path);
          leaves.EraseAt(path);
-         leaves.Add(path, change->GetVal());
+         leaves.Add(path, change->GetVal(), _version);
       }
       NoteMissing(update->GetMissingSet(), leaves);
    }
+
+   Tavor::PropertySet _requested;
+   Tavor::Version* _version;
 };
 
 // Follows a spec as its words say. It knows no versions, and no `length`.
 class PlainWalk {
 public:
-   PlainWalk(TestNetwork& network, FilterSpec* spec) : _network(network), _spec(spec) {
+   PlainWalk(TestNetwork& network, FilterSpec* spec, Tavor::Version* version)
+      : _network(network), _spec(spec), _version(version) {
       for (int i = 0; i < spec->GetObjectSet()->GetLength(); i++) {
          const ObjectSpec* root = spec->GetObjectSet()->GetAt(i);
          _named.clear();
@@ -107,14 +134,14 @@ private:
       return Lumarin::NarrowToType<Tavor::ManagedObjectType>(Tavor::GetTypeMap()->GetType(name));
    }
 
-   static Leaves Read(NetworkObject* object, const Tavor::PropertyPath& path) {
+   Leaves Read(NetworkObject* object, const Tavor::PropertyPath& path) const {
       const std::string name = path.GetIdentifier(0);
       const Ref<Any> value = object->Get(name);
       Leaves leaves;
       if (NetworkObject::AsFault(value))
          leaves[path] = "missing";
       else
-         leaves.Add(name, Leaves::Read(object->_GetRef()->GetMoType()->GetProperty(name), value));
+         leaves.Add(name, Leaves::Read(object->_GetRef()->GetMoType()->GetProperty(name), value), _version);
       return leaves.At(path);
    }
 
@@ -161,27 +188,29 @@ private:
          Show(object, type->GetBaseType(), hasSpec ? type->GetBaseType() : lowest);
    }
 
-   static std::vector<Tavor::PropertyPath> GetPaths(const PropertySpec* report,
-                                                    Tavor::ManagedObjectType* type) {
+   std::vector<Tavor::PropertyPath> GetPaths(const PropertySpec* report,
+                                             Tavor::ManagedObjectType* type) const {
       if (report->GetAll() != true)
          return report->GetPathSet()->GetItems();
       Lumarin::RefVector<Tavor::ManagedProperty> properties;
       type->GetProperties(properties);
       std::vector<Tavor::PropertyPath> paths;
       for (Tavor::ManagedProperty* property : properties)
-         paths.push_back(property->GetName());
+         if (property->IsVisible(_version))
+            paths.push_back(property->GetName());
       return paths;
    }
 
    TestNetwork& _network;
    FilterSpec* const _spec;
+   Tavor::Version* const _version;
    std::map<std::string, TraversalSpec*> _named;
    std::set<std::pair<std::string, TraversalSpec*>> _followed;
 };
 
 // While nothing changes.
-inline Picture GetTruePicture(TestNetwork& network, FilterSpec* spec) {
-   return PlainWalk(network, spec).picture;
+inline Picture GetTruePicture(TestNetwork& network, FilterSpec* spec, Tavor::Version* version = nullptr) {
+   return PlainWalk(network, spec, version).picture;
 }
 
 }  // namespace Test

@@ -88,6 +88,8 @@ public:
       if (Chance(.3))
          reports.push_back(Report(SWITCH, PickSome({"firmware", "stack", "members"}, 2)));
       if (Chance(.3))
+         reports.push_back(Report(CORE_SWITCH, PickSome({"firmware", "load"}, 2)));
+      if (Chance(.3))
          reports.push_back(Report(GetGatewayType()->GetName(),
                                   PickSome(onlyWhole ? Texts{"mode", "modes", "slots"} : GATEWAY_PATHS, 3)));
       if (Chance(.5))
@@ -98,8 +100,10 @@ public:
       return Spec(reports, roots);
    }
 
-   // The device x1 may come back as a task. Who refers to it still takes it for a device.
+   // The device x1 may come back as a switch of either type, or as a task. Who refers to it names any device.
    bool changesTypes = false;
+   // Specs are such as a client of version 1 can make.
+   bool isOld = false;
 
    bool Chance(double probability) { return _random() < probability * _random.max(); }
    int Below(std::size_t count) { return static_cast<int>(_random() % count); }
@@ -109,6 +113,7 @@ private:
 
    static constexpr const char* DEVICE = "network.Device";
    static constexpr const char* SWITCH = "network.Switch";
+   static constexpr const char* CORE_SWITCH = "network.CoreSwitch";
    static constexpr const char* METER = "network.Meter";
    static constexpr const char* TASK = "network.Task";
    static inline const Texts DEVICES = {"d1", "d10", "d2", "d\"].3\\", "s1", "s2", "m1", "g1", "x1"};
@@ -131,6 +136,7 @@ private:
                                              "config.console",
                                              "channels",
                                              "tags",
+                                             "extra",
                                              "extra",
                                              "console"};
    static inline const Texts GATEWAY_PATHS = {"mode",  "modes",        "slots",
@@ -159,10 +165,18 @@ private:
                             : Tavor::GetMoType<Network::Device>();
    }
    Ref<NetworkObject> Make(const std::string& id) {
-      const bool isTask = changesTypes && id == "x1" && Chance(.5);
-      return _network.Make(id, TypeOf(isTask ? "t1" : id), Chance(.25));
+      const bool isTask = changesTypes && id == "x1" && Chance(.3);
+      return _network.Make(id, isTask ? Tavor::GetMoType<Network::Task>() : PickType(id), Chance(.25));
    }
-   static Ref<MoRef> To(const std::string& id) { return new MoRef(TypeOf(id), id); }
+   Ref<MoRef> To(const std::string& id) { return new MoRef(PickType(id), id); }
+
+   Tavor::ManagedObjectType* PickType(const std::string& id) {
+      if (!changesTypes || id != "x1")
+         return TypeOf(id);
+      return Pick<Tavor::ManagedObjectType*>({Tavor::GetMoType<Network::Device>(),
+                                              Tavor::GetMoType<Network::Switch>(),
+                                              Tavor::GetMoType<Network::CoreSwitch>()});
+   }
 
    template<class T>
    const T& Pick(const std::vector<T>& choices) {
@@ -239,6 +253,11 @@ private:
       config->SetPorts(MakePorts());
       if (!config->GetPorts()->IsEmpty() && Chance(.3))
          config->SetConsole(config->GetPorts()->GetAt(Below(config->GetPorts()->GetLength())));
+      for (const std::string& key : PickKeys({"", "in", "out"}, 2)) {
+         const Lumarin::Optional<std::string> optionalKey =
+            key.empty() ? Lumarin::Optional<std::string>() : key;
+         config->GetJacks()->Append(new Network::Jack(optionalKey, Pick<std::string>({"voice", "data"})));
+      }
       for (const std::string& key : PickKeys({"1", "10", "-1"}, 2))
          config->GetVlans()->Append(new Network::Vlan(std::stoi(key), Pick<std::string>({"voice", "data"})));
       return config;
@@ -262,8 +281,15 @@ private:
       if (property == "modes")
          return _values.Make(GetGatewayType()->GetProperty(property)->GetType(), 1);
       if (property == "extra")
-         return MakeValue(Pick<std::string>({"name", "config", "members", "tags", "slots"}));
-      if (property == "members2" || property == "progress")
+         return MakeValue(
+            Pick<std::string>({"name", "config", "members", "tags", "slots", "sensors", "sensors"}));
+      if (property == "sensors") {
+         const Ref<Tavor::DataArray<Network::Sensor>> sensors = new Tavor::DataArray<Network::Sensor>;
+         for (const std::string& key : PickKeys({"a", "b", "c"}, 3))
+            sensors->Append(new Network::Sensor(key, Below(2)));
+         return sensors;
+      }
+      if (property == "members2" || property == "progress" || property == "load")
          return Number(Below(3));
       if (property == "channels") {
          const Ref<Tavor::Array<int>> channels = new Tavor::Array<int>;
@@ -306,6 +332,7 @@ private:
    void ChangeProperty(NetworkObject* object) {
       static const Texts OF_TASKS = {"progress", "target"};
       static const Texts OF_SWITCHES = {"firmware", "stack"};
+      static const Texts OF_CORE_SWITCHES = {"firmware", "stack", "load", "load"};
       static const Texts OF_GATEWAYS = {"mode", "modes", "slots", "slots", "slots"};
       static const Texts OF_DEVICES = {"name",     "name",   "members",  "members", "members", "members",
                                        "members2", "uplink", "uplink",   "spare",   "task",    "config",
@@ -315,6 +342,7 @@ private:
          return ChangeReading(object);
       const std::string& property = Pick(kind == 'T'                 ? OF_TASKS
                                          : kind == 'S' && Chance(.2) ? OF_SWITCHES
+                                         : kind == 'C' && Chance(.3) ? OF_CORE_SWITCHES
                                          : kind == 'G' && Chance(.5) ? OF_GATEWAYS
                                                                      : OF_DEVICES);
       if (Chance(.02))
@@ -334,7 +362,9 @@ private:
       std::vector<Tavor::DataArray<SelectionSpec>*> places = {root->GetSelectSet()};
       const int count = 1 + Below(4);
       for (int i = 0; i < count; i++) {
-         const auto& [type, path] = Pick(EDGES);
+         auto [type, path] = Pick(EDGES);
+         if (isOld && path == std::string("spare"))
+            path = "uplink";
          const Ref<SelectionSpec> traversal = Follow(std::to_string(i), type, path, {}, Chance(.25));
          Pick(places)->Append(traversal);
          places.push_back(Lumarin::NarrowToType<TraversalSpec>(traversal)->GetSelectSet());

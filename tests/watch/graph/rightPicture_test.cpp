@@ -19,6 +19,7 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 
+#include "../platform/lumarin/tests/captured_log.h"
 #include "hookedServer.h"
 #include "support/picture.h"
 #include "support/plainFilter.h"
@@ -132,13 +133,14 @@ class RemoteCache {
    typedef Tavor::Core::PropertyCollector::ObjectUpdate ObjectUpdate;
 
 public:
-   RemoteCache() { Tavor::CreatePropertyCache(false, _cache); }
+   explicit RemoteCache(Tavor::Version* version) : _version(version) {
+      Tavor::CreatePropertyCache(false, _cache);
+   }
 
    void Apply(FilterUpdate* update) {
-      Tavor::Version* const version = Tavor::FindVersionByQadelName("network.version.version2");
       Ref<Any> received;
-      Tavor::DeserializeSoapToObject(Tavor::SerializeObjectToSoap(update->GetObjectSet(), version), received,
-                                     version, Tavor::GetType<ObjectUpdate>()->GetArrayType(), nullptr);
+      Tavor::DeserializeSoapToObject(Tavor::SerializeObjectToSoap(update->GetObjectSet(), _version), received,
+                                     _version, Tavor::GetType<ObjectUpdate>()->GetArrayType(), nullptr);
       Ref<Tavor::DataArray<ObjectUpdate>> updates =
          Lumarin::NarrowToType<Tavor::DataArray<ObjectUpdate>>(received);
       _cache->ApplyUpdates(updates);
@@ -163,14 +165,28 @@ public:
    }
 
 private:
+   Tavor::Version* const _version;
    Ref<Tavor::PropertyCache> _cache;
+};
+
+struct Known {
+   Picture picture;
+   RemoteCache cache;  // in use when only whole properties are reported
 };
 
 struct Client {
    Position position;
-   std::map<PlainFilter*, Picture> pictures;
-   std::map<PlainFilter*, RemoteCache> caches;  // when only whole properties are reported
+   std::map<std::size_t, Known> known;  // by the number of the filter
 };
+
+// What getters throw, and what clients make of it is the same.
+void ThrowAnything(int kind) {
+   switch (kind) {
+      case 0: throw Lumarin::TimeoutException();
+      case 1: throw std::runtime_error("no answer");
+      default: throw Tavor::Fault::SecurityError::Exception(new Tavor::Fault::SecurityError);
+   }
+}
 
 // Refuses reads now and then.
 class Doorkeeper : public virtual Tavor::ActivationValidator, public Lumarin::ObjectImpl {
@@ -191,13 +207,16 @@ public:
    Trial(const Situation& situation, unsigned seed)
       : random(network, seed), _situation(situation), _clients(situation.clients) {
       Tavor::GetPropertyJournalSetting() = situation.limits;
-      random.changesTypes = random.Chance(.2);
+      random.changesTypes = random.Chance(.3);
+      random.isOld = random.Chance(.3);
+      _version = Tavor::FindVersionByQadelName(random.isOld ? "network.version.version1"
+                                                            : "network.version.version2");
       random.Populate();
       if (situation.failing > 0)
          network.GetServer()->AddActivationValidator(_doorkeeper);
       for (int i = 0; i < situation.filters; i++) {
          _specs.push_back(random.MakeSpec(_hasCaches));
-         _numbering.filters.emplace_back(_server, Compile(_specs.back()), random.Chance(.6),
+         _numbering.filters.emplace_back(_server, Compile(_specs.back(), _version), random.Chance(.6),
                                          situation.history);
       }
    }
@@ -225,8 +244,10 @@ public:
       network.onRead = [this, chance](NetworkObject* locked) {
          if (random.Chance(chance / 3))
             Change(random, locked);
+         if (random.Chance(chance / 50))
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
          if (_doorkeeper->refuses(locked->_GetRef()))
-            Ref<Tavor::MethodFault>(new Tavor::Fault::SecurityError)->Throw();
+            ThrowAnything(random.Below(3));
       };
       _server->afterLookup = [this, chance](const std::string&) {
          if (random.Chance(chance / 3))
@@ -257,7 +278,7 @@ public:
             object->AssignAll();
       std::vector<Picture> truths;
       for (FilterSpec* spec : _specs) {
-         truths.push_back(GetTruePicture(network, spec));
+         truths.push_back(GetTruePicture(network, spec, _version));
          if (!random.changesTypes) {
             ASSERT_EQ(Retrieve(spec).objects, truths.back().objects) << Describe(spec);
          }
@@ -270,10 +291,10 @@ public:
          for (int i = 0; i < 5 && random.changesTypes; i++)
             Ask(client);
          for (std::size_t i = 0; i < _specs.size(); i++) {
-            PlainFilter* const filter = &_numbering.filters[i];
-            ASSERT_EQ(client.pictures[filter].objects, truths[i].objects) << Describe(_specs[i]);
+            const auto& [picture, cache] = GetKnown(client, i);
+            ASSERT_EQ(picture.objects, truths[i].objects) << Describe(_specs[i]);
             if (_hasCaches) {
-               ASSERT_EQ(client.caches[filter].Show(truths[i]), truths[i].objects) << Describe(_specs[i]);
+               ASSERT_EQ(cache.Show(truths[i]), truths[i].objects) << Describe(_specs[i]);
             }
          }
       }
@@ -294,26 +315,36 @@ private:
 
    // Whether the client got a complete answer.
    bool Ask(Client& client, int most = -1, double lost = 0, bool onlyTriggered = false) {
-      const CallerScope caller;
+      const CallerScope caller(_version);
       const std::optional<Answer> answer = _numbering.Ask(client.position, most, onlyTriggered);
       if (!answer)
          client = {};
       if (!answer || random.Chance(lost))
          return false;
-      for (const auto& [filter, update] : answer->updates) {
-         client.pictures[filter].Apply(update);
+      for (std::size_t i = 0; i < _specs.size(); i++) {
+         const auto update = answer->updates.find(&_numbering.filters[i]);
+         if (update == answer->updates.end())
+            continue;
+         auto& [picture, cache] = GetKnown(client, i);
+         picture.Apply(update->second);
          if (_hasCaches)
-            client.caches[filter].Apply(update);
+            cache.Apply(update->second);
       }
       if (!answer->updates.empty() || client.position.part)
          client.position = answer->position;
       return !answer->position.part;
    }
 
+   Known& GetKnown(Client& client, std::size_t filter) {
+      return client.known.try_emplace(filter, Known{Picture(_specs[filter], _version), RemoteCache(_version)})
+         .first->second;
+   }
+
    Picture Retrieve(FilterSpec* spec) {
-      const CallerScope caller;
-      const Ref<ContentsRetriever> retriever = new ContentsRetriever(_server, Compile(spec), random.Below(4));
-      Picture picture;
+      const CallerScope caller(_version);
+      const Ref<ContentsRetriever> retriever =
+         new ContentsRetriever(_server, Compile(spec, _version), random.Below(4));
+      Picture picture(spec, _version);
       Ref<Page> page;
       for (bool isLast = false; !isLast; picture.Apply(page))
          isLast = retriever->GetContents(page);
@@ -322,6 +353,7 @@ private:
 
    const Situation& _situation;
    const bool _hasCaches = random.Chance(.3);
+   Tavor::Version* _version;  // of the clients
    const Ref<Doorkeeper> _doorkeeper = new Doorkeeper;
    const Ref<HookedServer> _server = new HookedServer(network);
    Lumarin::RefVector<FilterSpec> _specs;
@@ -331,6 +363,7 @@ private:
 };
 
 void RunTrial(const Situation& situation, unsigned seed) {
+   const CapturedLog log;  // of what getters throw
    Trial trial(situation, seed);
    for (int round = 1; round <= 40 && !testing::Test::HasFailure(); round++) {
       trial.SetBusy(true);

@@ -359,6 +359,27 @@ TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherTypeWhileOthersReferToIt) {
    EXPECT_EQ(Next(), "leave d1");
 }
 
+TEST_F(UpdateCheckerTest, WhateverAReferenceNamesItsObjectIsWatchedAsWhatItIs) {
+   const Ref<FilterSpec> spec = Spec({Report(DEVICE, {"name"}), Report(SWITCH, {"firmware"})},
+                                     {From(_network.To("rack"), {Follow("", DEVICE, "members")})});
+   const Ref<MoRef> asDevice = _network.To("d1");
+   const Ref<NetworkObject> device = _network.Find("d1");
+   const Ref<NetworkObject> successor = Add<Network::Switch>("d1");
+   successor->Set("firmware", Text("2.0"));
+   Set("rack", "members", Tavor::NewDataArray<MoRef>(asDevice));
+   EXPECT_EQ(Watch(spec), "enter d1 firmware=2.0 name=D1; enter rack name=RACK");
+   EXPECT_EQ(Retrieve(spec), "d1 firmware=2.0 name=D1; rack name=RACK");
+
+   _network.Serve(device);
+   EXPECT_EQ(Next(), "leave d1");
+   EXPECT_EQ(Next(), "enter d1 name=D1");
+   EXPECT_FALSE(_filter->IsTriggered());
+   _network.Serve(successor);
+   EXPECT_EQ(Next(), "leave d1");
+   EXPECT_EQ(Next(), "enter d1 firmware=2.0 name=D1");
+   EXPECT_FALSE(_filter->IsTriggered());
+}
+
 TEST_F(UpdateCheckerTest, AnObjectThatLeavesDuringTheRegistrationKeepsNoListener) {
    const Ref<NetworkObject> leaving = _network.Find("d1");
    _server->afterLookup = [&](const std::string&) { _network.Remove("d1"); };

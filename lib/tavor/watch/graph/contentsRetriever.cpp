@@ -43,7 +43,7 @@ ContentsRetriever::~ContentsRetriever() = default;
 
 bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
    if (!_graph)
-      _graph.reset(new Graph(_rules, *this));
+      _graph.reset(new Graph(_adapterServer, _rules, *this));
    _page = new DataArray<ObjectContent>;
    if (_next)
       _page->Append(std::exchange(_next, nullptr));

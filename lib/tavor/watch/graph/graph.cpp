@@ -7,6 +7,7 @@
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
 
+#include <tavor/knownCast.h>
 #include "orphanCycles.h"
 
 namespace Tavor {
@@ -72,7 +73,8 @@ private:
    Node& _node;
 };
 
-Graph::Graph(Rules* rules, NodeHelperFactory& factory) : _rules(rules), _factory(factory) {
+Graph::Graph(AdapterServer* server, Rules* rules, NodeHelperFactory& factory)
+   : _adapterServer(server), _rules(rules), _factory(factory) {
    _rules->VisitRoots([this](MoRef* root, bool isReported) { ActivateRoot(root, isReported); });
 }
 
@@ -219,13 +221,29 @@ void Graph::DeactivateTargets(const EdgeSet& set) {
       _activationDecreases.Push({&edge->to, set.GetEdgeType()});
 }
 
-// Null for an object of a type that nobody asked for.
-Node* Graph::GetOrCreateTarget(MoRef* object) {
-   const NodeType& nodeType = _rules->GetOrCreateNodeType(object->GetMoType());
-   if (!nodeType.Has(NodeType::F_RELEVANT))
+// The given one for an object that is not there, or not of the type that it names.
+Lumarin::Ref<MoRef> Graph::FindOwnReference(MoRef* reference) const {
+   try {
+      Lumarin::Ref<PropertyProvider> provider;
+      _adapterServer->GetPropertyProvider(reference, provider);
+      if (provider)
+         return KnownNarrow<ManagedObject>(provider.Get())->_GetRef();
+   } catch (const Lumarin::Exception&) {
+   }
+   return reference;
+}
+
+// Null for a reference of a type that nobody asked for.
+Node* Graph::GetOrCreateTarget(MoRef* reference) {
+   const NodeType& named = _rules->GetOrCreateNodeType(reference->GetMoType());
+   if (!named.Has(NodeType::F_RELEVANT))
       return nullptr;
-   Node* node = _nodes.Find(object->GetId());
-   return node ? node : &CreateNode(object, nodeType, false);
+   if (Node* node = _nodes.Find(reference->GetId()))
+      return node;
+   if (!named.Has(NodeType::F_VARIED))
+      return &CreateNode(reference, named, false);
+   const Lumarin::Ref<MoRef> object = FindOwnReference(reference);
+   return &CreateNode(object, _rules->GetOrCreateNodeType(object->GetMoType()), false);
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {

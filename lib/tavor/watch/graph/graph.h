@@ -6,6 +6,9 @@
 // it, and *in view* while it is of a reported type and a root or a traversal that is not skipped does. The
 // graph counts these reasons, so that its work follows what changed.
 //
+// An object counts as what it is, whatever base of its type a reference names; a root as what the client
+// named. Where the rules ask more of subtypes, the graph looks objects up for that.
+//
 // It reads no object itself. Its owner gives it a helper for each, and drives it step by step; a step reads
 // at most one object. A *pass* is the steps until there is nothing left to do. Within a pass activation only
 // grows; what is lost is taken away at its end, so that an object which merely moves is never seen to leave.
@@ -20,6 +23,8 @@
 #include <vector>
 
 #include <boost/pool/pool.hpp>
+
+#include <tavor/server.h>
 
 #include "fifo.h"
 #include "idSet.h"
@@ -80,7 +85,7 @@ protected:
 class Graph {
 public:
    // Makes the helpers of the roots, and schedules their updates.
-   Graph(Rules* rules, NodeHelperFactory& factory);
+   Graph(AdapterServer* server, Rules* rules, NodeHelperFactory& factory);
    Graph(const Graph&) = delete;
 
    // One step; false when it has ended the pass.
@@ -122,7 +127,8 @@ private:
    void DecActivation(EdgeSet& set);
    void DeactivateTargets(const EdgeSet& set);
 
-   Node* GetOrCreateTarget(MoRef* object);
+   Lumarin::Ref<MoRef> FindOwnReference(MoRef* reference) const;
+   Node* GetOrCreateTarget(MoRef* reference);
    void AddEdge(EdgeSet& set, Node& target);
    void RemoveEdge(Edge* edge);
    void DeleteEdge(Edge* edge);
@@ -136,6 +142,7 @@ private:
    void ResolveNodesInUpdate();
    void RemoveUnreferencedNodes();
 
+   const Lumarin::Ref<AdapterServer> _adapterServer;
    const Lumarin::Ref<Rules> _rules;
    NodeHelperFactory& _factory;
    IdSet<Node> _nodes;

@@ -112,7 +112,7 @@ void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
 void NodeType::SetIsAll() {
    if (Has(F_ALL_PROPERTIES))
       return;
-   _flags |= F_ALL_PROPERTIES;
+   _flags |= F_ALL_PROPERTIES | F_VARIED;
    Lumarin::RefVector<ManagedProperty> properties;
    _type->GetProperties(properties);
    for (ManagedProperty* property : properties)

@@ -33,7 +33,8 @@ public:
       F_RESOLVED = 0x40,
       F_RELEVANT = 0x80,  // reported or with edges; objects of other types enter a graph only as roots
       F_OWN_PROPERTY_SPEC = 0x100,
-      F_CROWDED_PATHS = 0x200  // more edge types follow one path than in any real filter
+      F_CROWDED_PATHS = 0x200,  // more edge types follow one path than in any real filter
+      F_VARIED = 0x400          // more may be asked of subtypes
    };
 
    // An edge type that reaches an object, and the place of one that it activates there, among `GetEdgeTypes`.
@@ -44,6 +45,10 @@ public:
 
    ManagedObjectType* GetType() const { return _type; }
    bool Has(Flag flag) const { return (_flags & flag) != 0; }
+   // Whether all that is asked of objects of this type, the own one or a subtype, stands here.
+   bool SaysAllOf(ManagedObjectType* type) const {
+      return type == _type || (!Has(F_VARIED) && type->IsA(_type));
+   }
    // Reported paths and edges alike.
    const PropertySet& GetPropertySet() const { return _propertySet; }
    const PropertySet& GetEdgeSet() const { return _edgeSet; }
@@ -62,6 +67,7 @@ public:
    bool IsEdgeOnly(const PropertyPath& path, bool keyedElement) const;
 
    // While the rules are built:
+   void SetIsVaried() { _flags |= F_VARIED; }
    void AddPropertySpec() { _flags |= F_REPORTED_TYPE | F_OWN_PROPERTY_SPEC; }
    // Throws the InvalidProperty fault for a path that doesn't fit the type or the version, for one that was
    // added in another spelling, and for an edge that holds no references.

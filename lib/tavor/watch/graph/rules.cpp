@@ -57,6 +57,8 @@ NodeType& Rules::GetUnresolvedNodeType(const TypeName& name) {
    ManagedObjectType* type = dynamic_cast<ManagedObjectType*>(GetTypeMap()->GetType(name));
    if (!type)
       ThrowInvalidType(name);
+   for (ManagedObjectType* base = type->GetBaseType(); base; base = base->GetBaseType())
+      GetUnresolvedNodeType(base).SetIsVaried();
    return GetUnresolvedNodeType(type);
 }
 

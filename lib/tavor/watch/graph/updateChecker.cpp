@@ -25,7 +25,7 @@ UpdateChecker::UpdateChecker(AdapterServer* server, ChangeListener* listener, Ru
      _versionHistorySize(versionHistorySize),
      _initialVersion(initialVersion),
      _newVersion(initialVersion),
-     _graph(rules, *this) {
+     _graph(server, rules, *this) {
    LUMARIN_ASSERT(versionHistorySize > 1, "versionHistorySize > 1",
                   "lib/tavor/propertyProviderGraph/UpdateChecker");
 }

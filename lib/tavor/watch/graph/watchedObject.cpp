@@ -97,7 +97,7 @@ Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
       provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
       Ref<PropertyProvider> present = FindProvider(_object);
       if (present == provider) {
-         if (!_isRoot && _identity && _identity->GetMoType() != GetIdentity(provider)->GetMoType())
+         if (!_isRoot && !_nodeType->SaysAllOf(GetIdentity(provider)->GetMoType()))
             return nullptr;  // `NoteSuccessor` finds it
          _identity = GetIdentity(provider);
          _isListening = true;
@@ -126,8 +126,7 @@ Ref<PropertyProvider> WatchedObject::FindOrAwaitProvider() {
 void WatchedObject::NoteSuccessor() {
    const Ref<MoRef> anybody(new MoRef(GetMoType<ManagedObject>(), GetId()));
    const Ref<PropertyProvider> successor = FindProvider(anybody);
-   ManagedObjectType* const known = _identity ? _identity->GetMoType() : _nodeType->GetType();
-   if (successor && GetIdentity(successor)->GetMoType() != known)
+   if (successor && !_nodeType->SaysAllOf(GetIdentity(successor)->GetMoType()))
       _checker._successors.push_back(GetIdentity(successor));
 }
 
