@@ -7,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include <tavor/version.h>
 #include "rackFixture.h"
 #include "support/leaves.h"
 
@@ -15,11 +16,11 @@ namespace {
 
 using Lumarin::NarrowToType;
 
-// What the rack holds at and below a path.
-Leaves GetTruth(ServedRack* rack, const PropertyPath& path) {
+// What the rack holds at and below a path, for a client of this version.
+Leaves GetTruth(ServedRack* rack, const PropertyPath& path, Version* version) {
    const std::string name = path.GetIdentifier(0);
    Leaves leaves;
-   leaves.Add(name, rack->values[name]);
+   leaves.Add(name, rack->values[name], version);
    if (path == "disk.length" && rack->values[name])
       leaves[path] = std::to_string(leaves.size());
    return leaves.At(path);
@@ -70,8 +71,8 @@ private:
       Type* type = field->GetType();
       if (type->GetKind() == Type::KIND_ANY) {
          Type* const types[] = {GetType<int>(), GetType<Port>(), GetType<Port>()->GetArrayType(),
-                                GetType<MoRef>()->GetArrayType()};
-         type = old && Pick(5) ? old->_GetType() : types[Pick(4)];
+                                GetType<Fan>()->GetArrayType(), GetType<MoRef>()->GetArrayType()};
+         type = old && Pick(5) ? old->_GetType() : types[Pick(5)];
       }
       if (old && type->GetKind() == Type::KIND_ARRAY && old->_GetType() != type)
          old = nullptr;
@@ -124,7 +125,7 @@ private:
       for (DataProperty* field : dataType->GetProperties()) {
          Ref<Any> value = oldObject ? Leaves::GetField(oldObject, field->GetName()) : nullptr;
          if (field->GetName() == "key")
-            value = MakeItem(nullptr, field->GetType(), key, 0);
+            value = field->IsOptional() && !Pick(4) ? nullptr : MakeItem(nullptr, field->GetType(), key, 0);
          else if (field->GetName().rfind("dynamic", 0) != 0 && (!field->IsOptional() || !Pick(3)))
             value = Vary(value, field, depth - 1);
          field->SetAny(NarrowToType<DataObject>(object), value);
@@ -139,7 +140,10 @@ private:
 
 class Client {
 public:
-   Client(ServedRack* rack, Mechanic& chance) : _rack(rack), _partial(chance.Pick(4)) {
+   Client(ServedRack* rack, Mechanic& chance)
+      : _rack(rack),
+        _version(GetVersionMap()->GetVersion(chance.Pick(3) ? "test.watch.version2" : "test.watch.version1")),
+        _partial(chance.Pick(4)) {
       static const char* const PATHS[] = {"firmware",
                                           "setup",
                                           "setup",
@@ -183,10 +187,11 @@ public:
          return;
       Ref<DataArray<Change>> changes;
       Ref<DataArray<MissingProperty>> missing;
-      const long long version = _rack->_GetChanges(_version, _paths, _nested, _partial, changes, missing);
-      if (losesAnswer || version == _version)
+      const Caller caller(_version);
+      const long long version = _rack->_GetChanges(_known, _paths, _nested, _partial, changes, missing);
+      if (losesAnswer || version == _known)
          return;
-      _version = version;
+      _known = version;
       ASSERT_TRUE(missing->IsEmpty()) << missing->GetAt(0)->GetPath();
       for (const PropertyPath& path : _paths)
          Apply(changes, path);
@@ -194,7 +199,7 @@ public:
 
    void Check() {
       for (const PropertyPath& path : _paths)
-         ASSERT_EQ(_pictures[path], GetTruth(_rack, path)) << path;
+         ASSERT_EQ(_pictures[path], GetTruth(_rack, path, _version)) << path;
    }
 
 private:
@@ -213,7 +218,7 @@ private:
          if (!_paths.count(path))
             CheckFits(change, picture);
          picture.EraseAt(path);
-         picture.Add(path, change->GetVal());
+         picture.Add(path, change->GetVal(), _version);
       }
    }
 
@@ -234,12 +239,13 @@ private:
    }
 
    ServedRack* const _rack;
+   Version* const _version;
    const bool _partial;
    const Ref<Listener> _listener = new Listener();
    PropertySet _paths;
    bool _nested = false;
    bool _listens = false;
-   long long _version = 0;
+   long long _known = 0;  // version of the rack
    std::map<PropertyPath, Leaves> _pictures;
 };
 
@@ -254,7 +260,6 @@ TEST_F(PictureTest, IsRightWheneverAClientHasAsked) {
    const PropertyJournalSetting limits[] = {{}, {8192, 1024, 2}, {8, 4, 2}, {30, 12, 1}, {-1, 40, -1}};
    for (int seed = 0; seed < GetRuns(100) && !HasFailure(); seed++) {
       SCOPED_TRACE(seed);
-      const Caller caller;
       Mechanic mechanic(seed);
       GetPropertyJournalSetting() = limits[seed % std::size(limits)];
       const Ref<ServedRack> rack = new ServedRack("rack", mechanic.Pick(2));
@@ -292,7 +297,6 @@ TEST_F(PictureTest, IsRightAfterWritersAndClientsHaveRaced) {
             writers--;
          });
          threads.emplace_back([&, own = Mechanic(chance.Pick(1000000))]() mutable {
-            const Caller caller;
             while (writers > 0) {
                own.Pick(50) ? client.Ask() : client.ToggleListening();
                std::this_thread::yield();
