@@ -146,8 +146,6 @@ TEST_P(DiffAnysTest, ArraysWithOtherKindsOfKeysAreOneValue) {
    }
 }
 
-INSTANTIATE_TEST_SUITE_P(ByWalkAndByFields, DiffAnysTest, testing::Values(true, false));
-
 TEST(DiffAnys, ListsTheItemsThatCameWithAValue) {
    Ref<Machine> before = new Machine();
    Ref<Machine> after = new Machine();
@@ -280,6 +278,25 @@ TEST(DiffManagedProperty, AnArrayIsOneValueUnlessEachPathLeadsToOneItem) {
    }
    Tavor::SetUseDiffVisitor(true);
 }
+
+// A box with a long key, and many things in it that changed.
+TEST_P(DiffAnysTest, LongKeysOverManyChangesAreOneChange) {
+   const auto newParts = [](std::size_t keyLength, const char* label) {
+      Part* outer = NewPart(std::string(keyLength, 'k'));
+      Ref<DataArray<Part>> inner = new DataArray<Part>();
+      for (int i = 0; i < 3000; i++)
+         inner->Append(NewPart(std::to_string(i), std::string(label)));
+      outer->SetParts(inner);
+      return Ref<Tavor::Any>(NewDataArray(outer));
+   };
+   PropertyDiffSet diffSet;
+   Tavor::DiffAnys("p", newParts(6000, "a"), newParts(6000, "b"), diffSet);
+   EXPECT_EQ(diffSet.modified.size(), 3000u);
+   Tavor::DiffAnys("p", newParts(7000, "a"), newParts(7000, "b"), diffSet);
+   EXPECT_EQ(Print(diffSet), "~p");
+}
+
+INSTANTIATE_TEST_SUITE_P(ByWalkAndByFields, DiffAnysTest, testing::Values(true, false));
 
 TEST(DiffAnys, InValidationModeLogsWhereTheAlgorithmsDisagree) {
    CapturedLog log;

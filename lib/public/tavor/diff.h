@@ -30,7 +30,7 @@ bool IsAnyUpdated(const Any* oldValue, const Any* newValue);
 //
 // References and string links are their own keys. Data objects are matched by a field that is named exactly
 // `key` and holds a `string`, an `int` or a reference. Every other array is one value: any change in it
-// modifies its own path.
+// modifies its own path. So is the whole, where long keys would make paths of more than 20 MB.
 struct PropertyDiffSet {
    std::deque<PropertyPath> added;
    std::deque<PropertyPath> deleted;

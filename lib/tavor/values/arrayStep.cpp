@@ -83,8 +83,8 @@ int ArrayStep::Find(Any* array) const {
    });
 }
 
-std::unordered_map<std::string, int> ArrayStep::FindAll(Any* array) const {
-   std::unordered_map<std::string, int> places;
+std::map<std::string, int> ArrayStep::FindAll(Any* array) const {
+   std::map<std::string, int> places;
    Search(array, [&](int place, const auto& key) {
       places.try_emplace(ToText(key), place);
       return false;

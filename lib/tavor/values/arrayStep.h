@@ -1,7 +1,7 @@
 #pragma once
 
+#include <map>
 #include <string>
-#include <unordered_map>
 
 #include "pathParts.h"
 
@@ -20,8 +20,8 @@ public:
 
    // The place of the first item with the key, or -1. An item without a key matches none.
    int Find(Any* array) const;
-   // The same for all keys of the array, by their texts.
-   std::unordered_map<std::string, int> FindAll(Any* array) const;
+   // The same for all keys of the array, by their texts. Ordered, not hashed: the keys come from outside.
+   std::map<std::string, int> FindAll(Any* array) const;
    // The item at a place that was found; an int or a text in a box.
    Lumarin::Ref<Any> GetItem(Any* array, int index) const;
 

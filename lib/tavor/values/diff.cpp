@@ -2,9 +2,10 @@
 
 #include <tavor/diff.h>
 
+#include <map>
+
 #include <lumarin/exception.h>
 #include <lumarin/log.h>
-#include <boost/unordered_map.hpp>
 
 #include <qadel/core/faults.h>
 #include <tavor/managedType.h>
@@ -15,6 +16,15 @@
 namespace Tavor {
 namespace {
 
+void SummarizeIfHuge(const std::string& prefix, PropertyDiffSet& diffSet) {
+   std::size_t text = 0;
+   for (const auto* paths : {&diffSet.added, &diffSet.deleted, &diffSet.modified})
+      for (const PropertyPath& path : *paths)
+         text += path.size();
+   if (text > MOST_PATH_TEXT)
+      diffSet = {{}, {}, {prefix}};
+}
+
 // Runs the algorithms that the switches ask for. The answer replaces `diffSet`.
 void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigned flags, bool wantsUsableKeys,
                 const char* mismatchMessage, PropertyDiffSet& diffSet) {
@@ -24,6 +34,8 @@ void DiffValues(Any* oldValue, Any* newValue, const std::string& prefix, unsigne
       DiffByWalk(oldValue, newValue, prefix, flags, wantsUsableKeys, byWalk);
    if (!switches.walksTypes)
       DiffByFields(oldValue, newValue, prefix, flags, wantsUsableKeys, byFields);
+   SummarizeIfHuge(prefix, byWalk);
+   SummarizeIfHuge(prefix, byFields);
    if (!switches.walksTypes && switches.validatesResults) {
       bool agrees = ValidateDiffResults(byWalk.added, byFields.added, "added");
       agrees = ValidateDiffResults(byWalk.deleted, byFields.deleted, "deleted") && agrees;
@@ -75,7 +87,7 @@ Type* GetTypeAtPath(ManagedProperty* property, const PropertyPath& path) {
 bool ValidateDiffResults(const std::deque<PropertyPath>& reference, const std::deque<PropertyPath>& candidate,
                          const std::string& label) {
    Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
-   boost::unordered_map<std::string, int> counts;
+   std::map<std::string, int> counts;
    for (const PropertyPath& path : reference)
       counts[path]++;
    bool isSame = true;

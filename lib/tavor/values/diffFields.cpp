@@ -2,12 +2,12 @@
 // other values.
 
 #include <algorithm>
-#include <unordered_set>
+#include <map>
+#include <set>
 #include <utility>
 
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
-#include <boost/unordered_map.hpp>
 
 #include <tavor/array.h>
 #include <tavor/field.h>
@@ -32,23 +32,23 @@ struct UsableKeysScope {
 bool HasUsableKeys(const Any* value, unsigned flags) {
    ItemKeys keys(value, flags);
    keys.KeepOnlyIfReadable();
-   std::unordered_set<std::string_view> seen;
+   std::set<std::string_view> seen;  // ordered, not hashed: the keys come from outside
    for (int i = 0; i < keys.GetCount(); i++)
       if (!seen.insert(keys.GetKey(i)).second)
          return false;
    return keys.Exist();
 }
 
-// The items of an array by their paths. A later item replaces an earlier one with the same key.
-boost::unordered_map<std::string, Any*> MapItems(const ItemKeys& keys, const std::string& prefix,
-                                                 const char* duplicateMessage) {
-   boost::unordered_map<std::string, Any*> items;
+// The items of an array by the ends of their paths. A later item replaces an earlier one with the same key.
+std::map<std::string, Any*> MapItems(const ItemKeys& keys, const std::string& prefix,
+                                     const char* duplicateMessage) {
+   std::map<std::string, Any*> items;
    for (int i = 0; i < keys.GetCount(); i++) {
-      const std::string path = prefix + keys.GetPathPart(i);
-      if (items.count(path) != 0)
+      const std::string part = keys.GetPathPart(i);
+      if (items.count(part) != 0)
          LUMARIN_LOG(Lumarin::Service::GetDefaultLogger(), Lumarin::Service::Logger::Verbose,
-                     duplicateMessage, path, static_cast<unsigned>(items.size()));
-      items[path] = keys.GetItem(i);
+                     duplicateMessage, prefix + part, static_cast<unsigned>(items.size()));
+      items[part] = keys.GetItem(i);
    }
    return items;
 }
@@ -145,8 +145,9 @@ void DiffArrayPropertiesInt(const DataArrayBase* oldArray, const DataArrayBase* 
       MapItems(oldKeys, prefix, "[DiffArrayPropertiesInt] Duplicate in old map. Key: %1, map-size: %2");
    auto newItems =
       MapItems(newKeys, prefix, "[DiffArrayPropertiesInt] Duplicate in new map. Key: %1, map-size: %2");
-   for (const auto& [path, oldItem] : oldItems) {
-      auto found = newItems.find(path);
+   for (const auto& [part, oldItem] : oldItems) {
+      const std::string path = prefix + part;
+      auto found = newItems.find(part);
       if (found == newItems.end()) {
          diffSet.deleted.push_back(path);
          continue;
@@ -154,8 +155,8 @@ void DiffArrayPropertiesInt(const DataArrayBase* oldArray, const DataArrayBase* 
       DiffAnyPropertiesInt(oldItem, found->second, path, flags & ~F_ARRAY, diffSet);
       newItems.erase(found);
    }
-   for (const auto& [path, newItem] : newItems)
-      diffSet.added.push_back(path);
+   for (const auto& [part, newItem] : newItems)
+      diffSet.added.push_back(prefix + part);
 }
 
 void DataArrayBase::_DiffProperties(Any* other, const std::string& prefix, PropertyDiffSet& diffSet) const {

@@ -22,6 +22,10 @@ struct DiffSwitches {
 };
 DiffSwitches GetDiffSwitches();
 
+// Each path repeats the keys above it, so a long key over many items could make more text than any value has.
+// A difference whose paths are longer together is one change of the whole.
+const std::size_t MOST_PATH_TEXT = 20000000;
+
 // Each appends the difference of two values: as a walk over their types finds it, or as the values answer.
 // `flags` are those of the field.
 //

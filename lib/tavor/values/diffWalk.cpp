@@ -2,8 +2,8 @@
 // old value, what was added in that of the new one.
 
 #include <algorithm>
+#include <map>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 
 #include "diffInternal.h"
@@ -56,7 +56,7 @@ std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems
       return i < front ? i : i >= oldCount - back ? i + newCount - oldCount : NONE;
    };
 
-   std::unordered_map<std::string_view, Match> table;
+   std::map<std::string_view, Match> table;  // ordered, not hashed: the keys come from outside
    for (int i = front; i < newCount - back; i++)
       standsTwice |= std::exchange(table[newItems.GetKey(i)].newIndex, i) != NONE;
    for (int i = 0; i < oldCount; i++)
@@ -108,7 +108,7 @@ public:
       // array.
       const bool itemsSayAll = haveKeys && (haveSameType || (flags & F_ARRAY));
       if (!itemsSayAll && !_isInNewObject && !AreEqual(oldValue, newValue, flags))
-         _diffSet.modified.push_back(_path);
+         Record(_diffSet.modified);
    }
 
 private:
@@ -129,6 +129,15 @@ private:
       const std::size_t _length;
    };
 
+   // Notes the path, unless there is too much already for anybody to see it.
+   template<class Paths>
+   void Record(Paths& paths) {
+      if (_text > MOST_PATH_TEXT)
+         return;
+      _text += _path.size();
+      paths.push_back(_path);
+   }
+
    void DiffProperties(DataObject* oldObject, DataObject* newObject, std::vector<PropertyPath>& added) {
       for (DataProperty* property : newObject->_GetDataType()->GetProperties()) {
          PathScope scope(_path, property);
@@ -136,7 +145,7 @@ private:
             Diff(GetReferredValue(property, oldObject), GetReferredValue(property, newObject),
                  GetFieldFlags(property), added);
          else if (!_isInNewObject && !Differ(false).DiffProperty(property, oldObject, newObject))
-            _diffSet.modified.push_back(_path);
+            Record(_diffSet.modified);
       }
    }
 
@@ -159,11 +168,11 @@ private:
          PathScope scope(_path,
                          isNew ? newItems.GetPathPart(match.newIndex) : oldItems.GetPathPart(match.oldIndex));
          if (isNew)
-            match.added.push_back(_path);
+            Record(match.added);
          else if (match.newIndex != NONE)
             Diff(oldItems.GetItem(match.oldIndex), newItems.GetItem(match.newIndex), flags, match.added);
          else if (!_isInNewObject)
-            _diffSet.deleted.push_back(_path);
+            Record(_diffSet.deleted);
       }
       std::sort(matches.begin(), matches.end(),
                 [](const Match& a, const Match& b) { return a.newIndex < b.newIndex; });
@@ -194,6 +203,7 @@ private:
    std::string _path;            // of the values under comparison
    bool _isInNewObject = false;  // then only additions count
    const bool _wantsUsableKeys;
+   std::size_t _text = 0;  // the length of all paths that were noted
    PropertyDiffSet& _diffSet;
 };
 

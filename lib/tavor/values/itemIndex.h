@@ -3,6 +3,7 @@
 // Finds items by their keys, for those who look up many: then an array is looked through once. The arrays
 // stay as they are while the index lives.
 
+#include <map>
 #include <string>
 #include <unordered_map>
 
@@ -17,7 +18,7 @@ public:
 private:
    struct Places {
       Lumarin::Ref<Any> array;  // held, so that no other gets its address; null while it was asked for once
-      std::unordered_map<std::string, int> byKey;
+      std::map<std::string, int> byKey;
    };
 
    int _questions = 0;
