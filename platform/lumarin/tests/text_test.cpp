@@ -235,6 +235,9 @@ TEST(DateTime, ReadsAndWritesItsText) {
       {"2000-02-29T00:00:00-00:00", "2000-02-29T00:00:00Z", 951782400000000},
       {"0001-01-01T00:00:00Z", "0001-01-01T00:00:00Z", -62135596800000000},
       {"9999-12-31T23:59:59Z", "9999-12-31T23:59:59Z", 253402300799000000},
+      {"10000-01-01T00:00:00Z", "10000-01-01T00:00:00Z", 253402300800000000},
+      {"0000-02-29T00:00:00Z", "0000-02-29T00:00:00Z", -62162121600000000},
+      {"-0004-02-29T00:00:00Z", "-0004-02-29T00:00:00Z", -62288352000000000},
    };
    for (const auto& [text, written, utcTime] : cases) {
       const System::DateTime value{std::string(text)};
@@ -249,10 +252,21 @@ TEST(DateTime, ReadsAndWritesItsText) {
 TEST(DateTime, RefusesWhatIsNoDateAndTime) {
    for (const std::string text :
         {"", "2013-03-05", "2013-03-05T14:07", "2013-02-29T00:00:00Z", "1900-02-29T00:00:00Z",
-         "2013-13-01T00:00:00Z", "0000-01-01T00:00:00Z", "12013-01-01T00:00:00Z", "2013-01-01T24:00:00Z",
+         "2013-13-01T00:00:00Z", "-001-01-01T00:00:00Z", "02013-01-01T00:00:00Z", "2013-01-01T24:00:00Z",
+         "294247-01-10T04:00:54.775808Z", "-290308-12-21T19:59:05.224191Z", "99999999999-01-01T00:00:00Z",
          "2013-01-01T00:00:60Z", "2013-01-01T00:00:00.Z", "2013-01-01T00:00:00+2:00",
          "2013-01-01T00:00:00+14:01", "2013-01-01T00:00:00Zx", "2013-01-01 00:00:00Z"})
       EXPECT_THROW(System::DateTime{text}, InvalidArgumentException) << text;
+}
+
+// "Never" is often the last time of all.
+TEST(DateTime, EveryTimeReadsBack) {
+   const long long last = std::numeric_limits<long long>::max();
+   for (int bits = 0; bits < 64; ++bits)
+      for (const long long time : {last >> bits, (last >> bits) - 1, ~(last >> bits)}) {
+         const std::string text = System::DateTimeFromUtc(time).ToString();
+         EXPECT_EQ(System::DateTime(text).GetUtcTime(), time) << text;
+      }
 }
 
 // Every day of 400 years on both sides of 1970 follows the one before it.

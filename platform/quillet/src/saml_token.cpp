@@ -128,9 +128,9 @@ void CheckTimes(const ElementNode* limits, long long clockTolerance) {
    long long now = Lumarin::System::GetRealTime();
    std::string begin = GetAttribute(limits, "NotBefore");
    std::string end = GetAttribute(limits, "NotOnOrAfter");
-   if (!begin.empty() && now < Lumarin::System::DateTime(begin).GetUtcTime() - tolerance)
+   if (!begin.empty() && now + tolerance < Lumarin::System::DateTime(begin).GetUtcTime())
       throw Exception("The SAML assertion is not valid before " + begin);
-   if (!end.empty() && now >= Lumarin::System::DateTime(end).GetUtcTime() + tolerance)
+   if (!end.empty() && now - tolerance >= Lumarin::System::DateTime(end).GetUtcTime())
       throw Exception("The SAML assertion was valid until " + end);
 }
 

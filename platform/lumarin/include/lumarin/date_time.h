@@ -24,8 +24,8 @@ public:
    DateTime();  // 1970-01-01T00:00:00Z
 
    // Reads such a text. It may have any number of fraction digits, those after the sixth are cut, and no
-   // zone, which means UTC. Throws InvalidArgumentException for other texts and impossible dates, and for
-   // years outside 1 to 9999.
+   // zone, which means UTC. Throws InvalidArgumentException for other texts, impossible dates, and what
+   // GetUtcTime can't tell: it reaches from the year -290308 to 294247.
    explicit DateTime(const std::string& text);
 
    long long GetUtcTime() const;

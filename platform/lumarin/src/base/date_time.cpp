@@ -46,6 +46,11 @@ long long GetDays(const DateTime& value) {
           value.day - 1 - DAYS_FROM_0000_TO_1970;
 }
 
+long long GetSeconds(const DateTime& value) {
+   const long long minutes = value.hour * 60LL + value.minute - value.bias;
+   return GetDays(value) * SECONDS_PER_DAY + minutes * 60 + value.second;
+}
+
 int GetWeekday(long long days) {
    return FloorDivision(days + 4, 7).remainder;  // 1970 began on a Thursday
 }
@@ -100,13 +105,29 @@ private:
    const char* const _end;
 };
 
+// A year has four digits, or as many more as it needs. Times reach as far as years of six.
+bool ReadYear(Scanner& text, int& year) {
+   const bool isNegative = text.Skip('-');
+   if (!text.ReadNumber(4, 0, 9999, year))
+      return false;
+   const bool mayBeLonger = year >= 1000;
+   int digit = 0;
+   while (text.ReadDigit(digit)) {
+      if (!mayBeLonger || year > 99999)
+         return false;
+      year = year * 10 + digit;
+   }
+   year = isNegative ? -year : year;
+   return true;
+}
+
 bool ReadDate(Scanner& text, DateTime& value) {
    int year = 0;
-   const bool isRead = text.ReadNumber(4, 1, 9999, year) && text.Skip('-') &&
-                       text.ReadNumber(2, 1, 12, value.month) && text.Skip('-') &&
-                       text.ReadNumber(2, 1, GetDaysInMonth(year, value.month), value.day);
-   value.century = year / 100;
-   value.yearOfCentury = year % 100;
+   const bool isRead = ReadYear(text, year) && text.Skip('-') && text.ReadNumber(2, 1, 12, value.month) &&
+                       text.Skip('-') && text.ReadNumber(2, 1, GetDaysInMonth(year, value.month), value.day);
+   const FloorDivision century(year, 100);
+   value.century = century.quotient;
+   value.yearOfCentury = century.remainder;
    return isRead;
 }
 
@@ -171,7 +192,10 @@ public:
 
 private:
    void AddYear(long long year) {
-      if (year >= 0 && year <= 9999)
+      if (year < 0)
+         *_end++ = '-';
+      year = std::abs(year);
+      if (year <= 9999)
          AddDigits(year, 4);
       else
          _end = std::to_chars(_end, _text + sizeof _text, year).ptr;
@@ -214,14 +238,16 @@ DateTime::DateTime(const std::string& text) : DateTime() {
    Scanner scanner(text);
    const bool isRead = ReadDate(scanner, *this) && scanner.Skip('T') && ReadTime(scanner, *this) &&
                        ReadZone(scanner, *this) && scanner.IsAtEnd();
-   if (!isRead)
+   // Past either end of time, the clock starts anew at the other.
+   if (!isRead || FloorDivision(GetUtcTime(), MICROSECONDS_PER_SECOND).quotient != GetSeconds(*this))
       throw InvalidArgumentException("\"" + text + "\" is no date and time");
    weekday = GetWeekday(GetDays(*this));
 }
 
 long long DateTime::GetUtcTime() const {
-   const long long minutes = hour * 60LL + minute - bias;
-   return (GetDays(*this) * SECONDS_PER_DAY + minutes * 60 + second) * MICROSECONDS_PER_SECOND + microsecond;
+   // Unsigned, since the first second of all begins before the earliest time.
+   typedef unsigned long long Wide;
+   return static_cast<Wide>(GetSeconds(*this)) * MICROSECONDS_PER_SECOND + static_cast<Wide>(microsecond);
 }
 
 std::string DateTime::ToString() const {
