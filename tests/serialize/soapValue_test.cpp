@@ -10,7 +10,7 @@
 #include <tavor/simpleText.h>
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
-#include "support/randomValue.h"
+#include "passBySoap.h"
 
 namespace Test {
 namespace {
@@ -18,67 +18,6 @@ namespace {
 using Tavor::GetType;
 using testing::HasSubstr;
 using testing::Not;
-
-Tavor::Version* GetVersion() {
-   return Tavor::FindVersionByQadelName("store.version.version1");
-}
-
-std::vector<Type*> GetTypesOfAny() {
-   std::vector<Type*> types = {GetType<bool>(),
-                               GetType<signed char>(),
-                               GetType<short>(),
-                               GetType<int>(),
-                               GetType<long long>(),
-                               GetType<float>(),
-                               GetType<double>(),
-                               GetType<std::string>(),
-                               GetType<Lumarin::System::DateTime>(),
-                               GetType<Tavor::Uri>(),
-                               GetType<Tavor::Binary>(),
-                               GetType<Store::Mood>(),
-                               GetType<Tavor::ManagedObject>(),
-                               GetType<Store::Box>(),
-                               GetType<Store::BigBox>(),
-                               GetType<Store::Full>(),
-                               GetType<Net::Team>(),
-                               GetType<Net::Rack>()};
-   for (int i = 0, count = static_cast<int>(types.size()); i < count; i++)
-      types.push_back(types[i]->GetArrayType());
-   return types;
-}
-
-Tavor::ManagedMethod* GetEcho() {
-   return Tavor::GetMoType<Store::Shelf>()->GetMethod("echo");
-}
-
-// As the result of a call: its reader works on a parsed document.
-Ref<Any> ReadDocument(const std::string& response) {
-   Ref<Lumarin::Reader> reader;
-   Lumarin::CreateStringReader(response, reader);
-   bool isFault;
-   Ref<Any> result;
-   Tavor::DeserializeSoapResponse(reader, GetEcho(), GetVersion(), "", Lumarin::Service::GetDefaultLogger(),
-                                  isFault, result);
-   return result;
-}
-
-Ref<Any> PassByDocument(Any* value) {
-   Ref<Lumarin::StringWriter> writer;
-   Lumarin::CreateStringWriter(writer);
-   Tavor::SerializeSoapResponse(writer, GetEcho(), GetVersion(), "", Lumarin::Service::GetDefaultLogger(),
-                                value, "");
-   return ReadDocument(writer->ToString());
-}
-
-Ref<Any> ReadStream(const std::string& text) {
-   Ref<Any> result;
-   Tavor::DeserializeSoapToObject(text, result, GetVersion(), nullptr, nullptr);
-   return result;
-}
-
-Ref<Any> PassByStream(Any* value) {
-   return ReadStream(Tavor::SerializeObjectToSoap(value, GetVersion()));
-}
 
 // An element with the value of a type, for each of the two readers.
 std::string InResponse(const std::string& type, const std::string& content) {
@@ -110,19 +49,6 @@ std::vector<std::string> GetRefusals(const std::string& type, const std::string&
       refusals.push_back(e.what());
    }
    return refusals;
-}
-
-TEST(SoapValue, ReadsBackByBothReaders) {
-   for (unsigned seed = 0; seed < 300; seed++) {
-      RandomValues values(seed, GetVersion(), GetTypesOfAny());
-      Ref<Any> value = values.Make(GetType<Any>(), 5);
-      for (auto pass : {PassByStream, PassByDocument}) {
-         Ref<Any> result = pass(value);
-         const std::string text = Tavor::SerializeObjectToSoap(value, GetVersion());
-         ASSERT_EQ(Tavor::SerializeObjectToSoap(result, GetVersion()), text) << "seed " << seed;
-         ASSERT_TRUE(value->_IsEqual(result, false)) << "seed " << seed << ": " << text;
-      }
-   }
 }
 
 TEST(SoapValue, LinksLeadToTheObjectsOfTheValue) {
@@ -179,6 +105,27 @@ TEST(SoapValue, LinksPreferTheObjectsOfTheirOwnValue) {
       EXPECT_EQ(getInner(a)->GetLeader(), a->GetLeader()) << "it has no member of its own";
       EXPECT_EQ(b->GetLeader(), b->GetMembers()->GetAt(0));
       EXPECT_EQ(getInner(b)->GetLeader(), getInner(b)->GetMembers()->GetAt(0));
+   }
+}
+
+TEST(SoapValue, EachItemOfALinkIsLookedUpByItself) {
+   const auto newNode = [](const char* key) {
+      Ref<Net::Node> node = new Net::Node();
+      node->SetKey(key);
+      return node;
+   };
+   const Ref<Net::Node> own = newNode("a"), alike = newNode("a"), outer = newNode("b");
+   const Ref<Net::Team> inner =
+      new Net::Team(Tavor::NewDataArray(own.Get()), nullptr, Tavor::NewDataArray(own.Get(), outer.Get()));
+   const Ref<Net::Team> team = new Net::Team(Tavor::NewDataArray(alike.Get(), outer.Get()), nullptr, nullptr);
+   team->SetDynamicProperty(Tavor::NewDataArray(new Tavor::DynamicProperty("inner", inner)));
+   for (auto pass : {PassByStream, PassByDocument}) {
+      const Ref<Any> value = pass(team);
+      const auto* read = Lumarin::NarrowToType<Net::Team>(value);
+      const auto* readInner =
+         Lumarin::NarrowToType<Net::Team>(read->GetDynamicProperty()->GetAt(0)->GetVal());
+      EXPECT_EQ(readInner->GetDeputies()->GetAt(0), readInner->GetMembers()->GetAt(0));
+      EXPECT_EQ(readInner->GetDeputies()->GetAt(1), read->GetMembers()->GetAt(1));
    }
 }
 

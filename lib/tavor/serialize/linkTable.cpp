@@ -16,7 +16,7 @@ void LinkTable::AddLink(DataObject* object, DataProperty* property, std::vector<
                         bool isSecret) {
    WaitingLink& link = _waiting.emplace_back(WaitingLink{{object, property}, {}, isSecret});
    for (std::string& key : keys)
-      link.targets.push_back(&*_targets.try_emplace(std::move(key)).first);
+      link.items.push_back({&*_targets.try_emplace(std::move(key)).first});
 }
 
 bool LinkTable::Resolve(std::string& unknownKey) {
@@ -27,8 +27,13 @@ bool LinkTable::Resolve(std::string& unknownKey) {
    if (_waiting.size() > value.waiting) {
       for (; _registered < _ended.size(); _registered++)
          Register(_ended[_registered]);
-      const auto set = [&](const WaitingLink& link) { return Set(link, value.ended); };
-      _waiting.erase(std::remove_if(_waiting.begin() + value.waiting, _waiting.end(), set), _waiting.end());
+      const auto ownLinks = _waiting.begin() + value.waiting;
+      for (auto link = ownLinks; link != _waiting.end(); ++link)
+         for (Item& item : link->items)
+            if (item.object == nullptr && item.target->second.place >= value.ended)
+               item.object = item.target->second.object;
+      const auto set = [&](const WaitingLink& link) { return Set(link); };
+      _waiting.erase(std::remove_if(ownLinks, _waiting.end(), set), _waiting.end());
    }
    if (!_inner.empty()) {
       _inner.pop_back();
@@ -36,7 +41,7 @@ bool LinkTable::Resolve(std::string& unknownKey) {
    }
    if (!_waiting.empty()) {
       const WaitingLink& link = _waiting.front();
-      unknownKey = link.isSecret ? NOT_SHOWN : FindMissing(link, 0)->first;
+      unknownKey = link.isSecret ? NOT_SHOWN : FindMissing(link)->target->first;
       return false;
    }
    _ended.clear();
@@ -58,25 +63,24 @@ void LinkTable::Register(Any* value) {
    }
 }
 
-// The first of the link's objects that isn't among those from `place` on; null when all are.
-const LinkTable::Targets::value_type* LinkTable::FindMissing(const WaitingLink& link, std::size_t place) {
-   for (const Targets::value_type* target : link.targets)
-      if (target->second.object == nullptr || target->second.place < place)
-         return target;
-   return nullptr;
+// Null when the link has all its objects.
+const LinkTable::Item* LinkTable::FindMissing(const WaitingLink& link) {
+   const auto isMissing = [](const Item& item) { return item.object == nullptr; };
+   const auto missing = std::find_if(link.items.begin(), link.items.end(), isMissing);
+   return missing == link.items.end() ? nullptr : &*missing;
 }
 
 // False, without an effect, when an object is missing.
-bool LinkTable::Set(const WaitingLink& link, std::size_t place) {
-   if (FindMissing(link, place) != nullptr)
+bool LinkTable::Set(const WaitingLink& link) {
+   if (FindMissing(link) != nullptr)
       return false;
    Lumarin::Ref<Any> value;
    if (ArrayType* arrayType = dynamic_cast<ArrayType*>(link.property->GetType())) {
       arrayType->CreateInstance(value);
-      for (const Targets::value_type* target : link.targets)
-         Lumarin::NarrowToType<DataArrayBase>(value)->CheckedAppend(target->second.object);
+      for (const Item& item : link.items)
+         Lumarin::NarrowToType<DataArrayBase>(value)->CheckedAppend(item.object);
    } else {
-      value = link.targets.front()->second.object;
+      value = link.items.front().object;
    }
    _set.push_back(link);  // first, since it may run out of memory
    link.property->SetObject(link.object, value);

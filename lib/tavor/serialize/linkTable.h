@@ -50,8 +50,13 @@ private:
       Lumarin::Ref<DataObject> object;
       DataProperty* property;
    };
+   // One for each key of a link.
+   struct Item {
+      const Targets::value_type* target;
+      DataObject* object = nullptr;  // that of the innermost value that has the key; null until it has ended
+   };
    struct WaitingLink : Link {
-      std::vector<const Targets::value_type*> targets;
+      std::vector<Item> items;
       bool isSecret;
    };
    // How much there was in each list when a value began.
@@ -60,8 +65,8 @@ private:
    };
 
    void Register(Any* value);
-   static const Targets::value_type* FindMissing(const WaitingLink& link, std::size_t place);
-   bool Set(const WaitingLink& link, std::size_t place);
+   static const Item* FindMissing(const WaitingLink& link);
+   bool Set(const WaitingLink& link);
 
    std::vector<Value> _inner;           // those that are open
    Lumarin::RefVector<Any> _linkables;  // of the open values,
