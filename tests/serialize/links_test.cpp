@@ -5,6 +5,7 @@
 
 #include <links.h>
 #include <tavor/debugSerialize.h>
+#include <tavor/diff.h>
 #include <tavor/link.h>
 #include <tavor/managedType.h>
 #include "support/storedText.h"
@@ -139,36 +140,84 @@ TEST(Links, OnlyOneObjectHasAKey) {
    EXPECT_DEATH(resolver->RemoveLinkable(root), "it != _linkables.end\\(\\)");
 }
 
-TEST(StoredLinks, ObjectWithTheSameKeyIsTheSameObject) {
-   Ref<Net::Node> root = NewNode("root");
-   root->SetNext(NewNode("a"));
-   root->SetNodes(NewDataArray(NewNode("a"), NewNode("b")));
-   root->GetNodes()->GetAt(0)->SetLabel(std::string("later"));
-   StoredText store;
-   store.Write(root, nullptr);
-   Ref<Any> value = store.Read(nullptr);
-   Net::Node* read = Lumarin::NarrowToType<Net::Node>(value);
-   EXPECT_EQ(read->GetNext(), read->GetNodes()->GetAt(0));
-   EXPECT_EQ(read->GetNext()->GetLabel(), std::string("later"));
-   EXPECT_NE(read->GetNext(), read->GetNodes()->GetAt(1));
+Ref<Any> Restore(Any* value) {
+   return ReadStored(WriteStored(value, nullptr), nullptr);
 }
 
-// Each object stands twice in the one before: a text of 50 objects for a value of 2^50.
-TEST(StoredLinks, SharedObjectsCannotMultiplyWithoutEnd) {
-   const auto addNode = [](std::string& keys, const std::string& place, int key) {
-      keys += "<v k=\"" + place + "/_type\">net.Node</v><v k=\"" + place + "/key\">" + std::to_string(key) +
-              "</v>";
-   };
-   std::string keys, place = "v";
-   addNode(keys, place, 0);
-   for (int i = 1; i < 50; i++) {
-      addNode(keys, place + "/next", i);
-      place += "/nodes";
-      keys += "<v k=\"" + place + "/_type\">net.Node[]</v><v k=\"" + place + "/_length\">1</v>";
-      place += "/e[0]";
-      addNode(keys, place, i);
+TEST(StoredLinks, ObjectsWithOneKeyStayApart) {
+   Ref<Net::Node> root = NewNode("src"), inner = NewNode("src"), innermost = NewNode("src");
+   Ref<Net::Node> fast = NewNode("eth0"), slow = NewNode("eth0");
+   fast->SetLabel(std::string("1000"));
+   slow->SetLabel(std::string("100"));
+   root->SetNext(inner);
+   inner->SetNext(innermost);
+   root->SetNodes(NewDataArray(fast.Get(), slow.Get(), fast.Get()));
+   const Ref<Any> read = Restore(root);
+   EXPECT_TRUE(AreEqualAnys(root, read));
+   const auto* nodes = Lumarin::NarrowToType<Net::Node>(read)->GetNodes();
+   EXPECT_NE(nodes->GetAt(0), nodes->GetAt(1));
+   EXPECT_EQ(nodes->GetAt(0), nodes->GetAt(2)) << "it was one object";
+}
+
+TEST(StoredLinks, LinksLeadToTheObjectsOfTheValue) {
+   Ref<Net::Node> a = NewNode("a"), b = NewNode("b"), guest = NewNode("a");
+   guest->SetLabel(std::string("from elsewhere"));
+   Ref<Net::Team> team = new Net::Team();
+   team->SetMembers(NewDataArray(a.Get(), b.Get()));
+   team->SetLeader(guest);
+   team->SetDeputies(NewDataArray(b.Get(), guest.Get(), a.Get()));
+   const Ref<Any> value = Restore(team);
+   const auto* read = Lumarin::NarrowToType<Net::Team>(value);
+   EXPECT_EQ(read->GetDeputies()->GetAt(0), read->GetMembers()->GetAt(1));
+   EXPECT_EQ(read->GetDeputies()->GetAt(1), read->GetLeader());
+   EXPECT_EQ(read->GetDeputies()->GetAt(2), read->GetMembers()->GetAt(0));
+   EXPECT_EQ(read->GetLeader()->GetLabel(), std::string("from elsewhere"));
+}
+
+// What can't be read is not written.
+TEST(StoredLinks, LinkableObjectsNeedKeys) {
+   StoredText store;
+   store.Write(Box(1), nullptr);
+   const std::string before = store.GetText();
+   for (const Lumarin::Optional<std::string>& key : {Lumarin::Optional<std::string>(), {std::string()}}) {
+      Ref<Net::Mixed> mixed = new Net::Mixed();
+      mixed->SetLabels(NewDataArray(new Net::Label(std::string("x")), new Net::Label(key)));
+      EXPECT_THROW(store.Write(mixed, nullptr), Lumarin::NotInitializedException);
+      EXPECT_EQ(store.GetText(), before);
    }
-   EXPECT_THROW(ReadStored("<config>" + keys + "</config>", nullptr), Lumarin::InvalidArgumentException);
+}
+
+// Each of 40 folders links to the next one twice: written in full, the last would stand there 2^39 times.
+TEST(StoredLinks, LinksCannotMultiplyWithoutEnd) {
+   Ref<Net::Rack> root = new Net::Rack();
+   root->SetKey("root");
+   Ref<Net::Rack> last;
+   for (int i = 0; i < 40; i++) {
+      Ref<Net::Rack> folder = new Net::Rack();
+      folder->SetKey(std::to_string(i));
+      if (last != nullptr)
+         folder->SetRow(NewDataArray(last.Get(), last.Get()));
+      root->GetRacks()->Append(folder);
+      last = folder;
+   }
+   EXPECT_THROW(WriteStored(root, nullptr), Lumarin::InvalidArgumentException);
+}
+
+// Many objects may link to a large one, as long as it isn't much larger than they are together.
+TEST(StoredLinks, ALargeValueMayHaveManyLinks) {
+   Ref<Net::Node> leader = NewNode("leader");
+   leader->SetLabel(std::string(10000, 'x'));
+   const auto makeTeams = [&](std::size_t labelLength) {
+      Ref<DataArray<Net::Team>> teams = new DataArray<Net::Team>();
+      for (int i = 0; i < 3000; i++) {
+         Ref<Net::Node> member = NewNode(std::to_string(i));
+         member->SetLabel(std::string(labelLength, 'y'));
+         teams->Append(new Net::Team(NewDataArray(member.Get()), leader, nullptr));
+      }
+      return teams;
+   };
+   EXPECT_THROW(WriteStored(makeTeams(1), nullptr), Lumarin::InvalidArgumentException);
+   EXPECT_NO_THROW(WriteStored(makeTeams(1000), nullptr));
 }
 
 TEST(StoredLinks, ACircleIsRefused) {
@@ -202,7 +251,7 @@ TEST(StoredLinks, WrongLinksAreRefused) {
        "Not initialized: string key at /v/next/key"},
       {"<v k=\"v/next/_type\">net.Node</v><v k=\"v/next/key\">a</v>"
        "<v k=\"v/next/next/_type\">net.Node</v><v k=\"v/next/next/key\">a</v>",
-       "Invalid argument : linkable object inside itself: net.Node:a"},
+       ""},
    };
    for (const auto& [keys, problem] : cases) {
       std::string message;

@@ -9,13 +9,14 @@
 #include <links.h>
 #include <store.h>
 #include <tavor/diff.h>
-#include "support/randomValue.h"
+#include <tavor/version.h>
 #include "support/storedText.h"
 
 namespace Test {
 namespace {
 
 using namespace Tavor;
+using Lumarin::Ref;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -40,45 +41,6 @@ std::string FailToRead(const std::string& text) {
       return "mismatch: " + e.GetMessage();
    } catch (const Lumarin::Exception& e) {
       return e.GetMessage();
-   }
-}
-
-// Every type that the version knows, but for those with linkable objects inside, which need keys.
-std::vector<Type*> GetTypesOfAny(Version* version) {
-   boost::unordered_map<std::string, Type*> registered;
-   GetTypeMap()->GetMap(registered);
-   std::vector<Type*> types;
-   for (const auto& [name, type] : std::map<std::string, Type*>(registered.begin(), registered.end())) {
-      if (type->GetKind() == Type::KIND_ANY || type->GetKind() == Type::KIND_ARRAY ||
-          !type->IsVisible(version) || name.find("net.") == 0)
-         continue;
-      if (auto dataType = dynamic_cast<DataObjectType*>(type)) {
-         try {
-            Ref<Any> instance;
-            dataType->CreateInstance(instance);
-         } catch (const Lumarin::TypeMismatchException&) {
-            continue;  // abstract
-         }
-      }
-      types.push_back(type);
-      types.push_back(type->GetArrayType());
-   }
-   return types;
-}
-
-TEST(StoredValue, EveryTypeReadsBack) {
-   for (Version* version :
-        {static_cast<Version*>(nullptr), FindVersionByQadelName("store.version.version1")}) {
-      const std::vector<Type*> types = GetTypesOfAny(version);
-      ASSERT_GT(types.size(), 60u);
-      for (unsigned seed = 0; seed < 500; seed++) {
-         Type* type = types[seed % types.size()];
-         Ref<Any> value = RandomValues(seed, version, types).Make(type, 4);
-         const std::string text = WriteStored(value, version);
-         Ref<Any> result = ReadStored(text, nullptr);
-         ASSERT_EQ(WriteStored(result, version), text) << type->GetName() << " " << seed;
-         ASSERT_TRUE(AreEqualAnys(value, result)) << type->GetName() << " " << seed << ": " << text;
-      }
    }
 }
 
@@ -278,6 +240,22 @@ TEST(StoredValue, TheWriterRefusesTheDepthThatTheReaderWould) {
          }
          EXPECT_THAT(stored, testing::AllOf(testing::Gt(0), testing::Lt(6))) << end->_GetType()->GetName();
       }
+}
+
+// Each key repeats the path to it, so that a few megabytes of items would become gigabytes.
+TEST(StoredValue, ManyValuesMayLieDeepButNotEndlesslyMany) {
+   const auto makeNodes = [](int count) {
+      Ref<Net::Node> top = new Net::Node();
+      top->SetKey("a");
+      top->SetNodes(new DataArray<Net::Node>());
+      for (int i = 0; i < count; i++)
+         top->GetNodes()->Append(new Net::Node("a", {}, nullptr, nullptr, nullptr, {}, nullptr));
+      for (int depth = 0; depth < 180; depth++)
+         top = new Net::Node("a", {}, nullptr, nullptr, top, {}, nullptr);
+      return top;
+   };
+   EXPECT_EQ(FailToRead(WriteStored(makeNodes(5000), nullptr)), "");
+   EXPECT_THROW(WriteStored(makeNodes(50000), nullptr), Lumarin::InvalidArgumentException);
 }
 
 TEST(StoredValue, TheWriterRefusesMoreNullItemsThanTheReaderTakes) {

@@ -2,8 +2,13 @@
 
 // Random values of any type, made through the type descriptors.
 
+#include <algorithm>
+#include <deque>
+#include <limits>
+#include <map>
 #include <random>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <lumarin/date_time.h>
@@ -21,12 +26,20 @@ using Lumarin::Ref;
 using Tavor::Any;
 using Tavor::Type;
 
-// The same seed gives the same values. They can be written for `version` without loss. Links lead to linkable
-// objects of the same value, but never in a circle.
+// How the linkable objects of a value get their keys, and where links lead.
+enum class Links {
+   TIDY,     // each object has a key of its own
+   BY_KEY,   // only what is linked to has one, among those that its links could mean
+   ANYWHERE  // also to objects that stand nowhere else
+};
+
+// The same seed gives the same values. They can be written for `version` without loss. Links never lead round
+// in a circle.
 class RandomValues {
 public:
-   RandomValues(unsigned seed, Tavor::Version* version, const std::vector<Type*>& typesOfAny)
-      : _random(seed), _version(version), _typesOfAny(typesOfAny) {}
+   RandomValues(unsigned seed, Tavor::Version* version, const std::vector<Type*>& typesOfAny,
+                Links links = Links::TIDY)
+      : _random(seed), _version(version), _typesOfAny(typesOfAny), _links(links) {}
 
    // Never null. `depth` is how far objects may still contain others.
    Ref<Any> Make(Type* type, int depth) {
@@ -36,11 +49,33 @@ public:
 
    int MakeInt(int count) { return static_cast<int>(_random() % count); }
 
+   // Whether a linkable object of the last value has no key, or an empty one.
+   bool LacksKey() const {
+      return std::any_of(_linkables.begin(), _linkables.end(), [](const Linkable& linkable) {
+         Tavor::DataProperty* key = GetKeyProperty(linkable.object);
+         return !key->IsSet(linkable.object) || key->GetString(linkable.object).empty();
+      });
+   }
+
 private:
+   struct Linkable {
+      Ref<Tavor::DataObject> object;
+      int scope;      // the any that holds it, in which links look for keys first
+      int range = 0;  // whose links its key must serve: 0 none, 1 those of its any, 2 all
+   };
+
+   static Tavor::DataProperty* GetKeyProperty(Tavor::DataObject* object) {
+      return object->_GetDataType()->GetProperty("key");
+   }
+
    Ref<Any> MakeValue(Type* type, int depth) {
       Type::Kind kind = type->GetKind();
-      if (kind == Type::KIND_ANY)
-         return MakeValue(Pick(_typesOfAny), depth);
+      if (kind == Type::KIND_ANY) {
+         const int outer = std::exchange(_scope, ++_scopeCount);
+         Ref<Any> value = MakeValue(Pick(_typesOfAny), depth);
+         _scope = outer;
+         return value;
+      }
       if (kind == Type::KIND_ARRAY)
          return MakeArray(Lumarin::NarrowToType<Tavor::ArrayType>(type), depth);
       if (kind == Type::KIND_ENUM) {
@@ -84,11 +119,10 @@ private:
       for (const Ref<Tavor::DataProperty>& property : type->GetProperties())
          if (property->IsLink() && property->IsVisible(_version) &&
              (!property->IsOptional() || MakeInt(3) != 0))
-            MakeLinks(object, property);
+            MakeLinks(object, property, depth);
       return value;
    }
 
-   // Each gets a key of its own.
    void AddLinkables(Any* value) {
       if (auto array = dynamic_cast<Tavor::DataArrayBase*>(value)) {
          for (int i = 0; i < array->GetLength(); i++)
@@ -96,29 +130,52 @@ private:
          return;
       }
       auto object = Lumarin::NarrowToType<Tavor::DataObject>(value);
-      const std::string key = MakeText() + "#" + std::to_string(_linkables.size());
-      object->_GetDataType()->GetProperty("key")->SetString(object, key);
-      _linkables.push_back(object);
+      if (_links == Links::TIDY)
+         GetKeyProperty(object)->SetString(object, MakeText() + "#" + std::to_string(_linkables.size()));
+      else if (MakeInt(20) != 0)  // else it keeps what it has, if it has any
+         GetKeyProperty(object)->SetString(object, Pick<std::string>({"a", "b", "a/b", "net.Node:a"}));
+      _linkables.push_back({object, _scope});
    }
 
    // To objects that are complete, and so can't lead back. Without one that fits, the link stays unset.
-   void MakeLinks(Tavor::DataObject* object, Tavor::DataProperty* property) {
+   void MakeLinks(Tavor::DataObject* object, Tavor::DataProperty* property, int depth) {
       auto arrayType = dynamic_cast<Tavor::ArrayType*>(property->GetType());
       auto type = Lumarin::NarrowToType<Tavor::DataObjectType>(arrayType ? arrayType->GetItemType()
                                                                          : property->GetType());
-      std::vector<Tavor::DataObject*> fitting;
-      for (Tavor::DataObject* linkable : _linkables)
-         if (linkable->_GetDataType()->IsA(type))
-            fitting.push_back(linkable);
+      std::vector<Linkable*> fitting;
+      for (Linkable& linkable : _linkables)
+         if (linkable.object->_GetDataType()->IsA(type))
+            fitting.push_back(&linkable);
       if (fitting.empty())
          return;
-      Ref<Any> links = Pick(fitting);
+      const auto pick = [&]() -> Ref<Any> {
+         if (_links != Links::ANYWHERE || MakeInt(4) != 0)
+            return MakeKnown(*Pick(fitting));
+         Ref<Any> stranger = MakeObject(type, std::min(depth, 1) - 1);
+         auto linked = Lumarin::NarrowToType<Tavor::DataObject>(stranger);
+         GetKeyProperty(linked)->SetString(linked, Pick<std::string>({"a", "b"}));
+         return stranger;
+      };
+      Ref<Any> links;
       if (arrayType != nullptr) {
          arrayType->CreateInstance(links);
          for (int i = MakeInt(3); i >= 0; i--)
-            Lumarin::NarrowToType<Tavor::DataArrayBase>(links)->CheckedAppend(Pick(fitting));
+            Lumarin::NarrowToType<Tavor::DataArrayBase>(links)->CheckedAppend(pick());
+      } else {
+         links = pick();
       }
       property->SetObject(object, links);
+   }
+
+   // Gives the object a key by which a link that is made now finds it. Within an any, others have the same.
+   Tavor::DataObject* MakeKnown(Linkable& linkable) {
+      const int range = linkable.scope == _scope ? 1 : 2;
+      if (_links != Links::TIDY && linkable.range < range) {
+         linkable.range = range;
+         const std::string number = std::to_string(_known[range == 1 ? _scope : -1]++);
+         GetKeyProperty(linkable.object)->SetString(linkable.object, (range == 1 ? "#" : "##") + number);
+      }
+      return linkable.object;
    }
 
    // Not empty: in text forms, an empty array and none look alike.
@@ -153,7 +210,9 @@ private:
    template<class T>
    void Fill(T& value) {
       if constexpr (std::is_floating_point_v<T>)
-         value = static_cast<T>(MakeInt(2000) - 1000) / 8;
+         value = MakeInt(9) ? static_cast<T>(MakeInt(2000) - 1000) / 8
+                            : Pick<T>({T(0.1), T(-0.0), std::numeric_limits<T>::max(),
+                                       std::numeric_limits<T>::infinity()});
       else
          value = static_cast<T>((static_cast<unsigned long long>(_random()) << 32) | _random());
    }
@@ -167,7 +226,9 @@ private:
          value.push_back(static_cast<unsigned char>(_random()));
    }
    void Fill(Lumarin::System::DateTime& value) {
-      value = Lumarin::System::DateTimeFromUtc(1000000LL * _random());
+      long long time = 0;
+      Fill(time);
+      value = Lumarin::System::DateTimeFromUtc(time >> MakeInt(64));  // "never" is often the last time of all
    }
 
    std::string MakeText() {
@@ -188,7 +249,11 @@ private:
    std::mt19937 _random;
    Tavor::Version* const _version;
    const std::vector<Type*> _typesOfAny;
-   Lumarin::RefVector<Tavor::DataObject> _linkables;  // of the value that is being made
+   const Links _links;
+   std::deque<Linkable> _linkables;  // of the value that is being made
+   int _scope = 0;
+   int _scopeCount = 0;
+   std::map<int, int> _known;  // how many objects links have found so far, by scope; -1 is everywhere
 };
 
 }  // namespace Test

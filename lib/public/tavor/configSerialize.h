@@ -21,7 +21,9 @@ namespace TAVOR_PUBLIC Tavor {
 // for the whole view: keep one view for each value. With `clear`, what stood below `root` goes first;
 // without, keys that the new value doesn't set stay in force.
 //
-// A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was.
+// A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was. So does one
+// with too much at a great depth: each key repeats the path to it, which may take 20 MB more than usual paths
+// do.
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version);
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,

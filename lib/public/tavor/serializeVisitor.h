@@ -75,9 +75,12 @@ public:
 // Writes a value for a version; null knows everything. With flag 1, a required array that is unset is passed
 // over instead of throwing `NotInitializedException`.
 //
-// What could not be read back throws `InvalidArgumentException`: more than 200 levels, 10,000,000 items in an
-// array, or 100,000 null items in all. A `link` is written as the object that it leads to, so links that lead
-// round in a circle end that way too.
+// What could not be read back throws `InvalidArgumentException`: more than 200 levels, or 10,000,000 items in
+// an array. It is `NotInitializedException` for more than 100,000 null items, and for a `linkable` object
+// whose key is unset or empty, which flag 1 passes over too.
+//
+// A `link` is written as the object that it leads to, with all that this links to. So links must not lead
+// round in a circle, nor to more than 20 MB of text and ten times the size of the value besides.
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version, int flags);
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version);
 
@@ -89,9 +92,9 @@ public:
                              StubAdapter* adapter) = 0;
 };
 
-// Reads a value that was written for `version`. The filter, which may be null, is called when required
-// properties are missing for that reason. Throws on anything that doesn't fit; `result` is not to be used
-// then.
+// Reads a value that was written for `version`. An object that stood in several places, as `linkable` or by
+// links, is one again. The filter, which may be null, is called when required properties are missing because
+// of the version. Throws on anything that doesn't fit; `result` is not to be used then.
 void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, ResultFilter* filter,
                        Version* version);
 

@@ -41,7 +41,7 @@ void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
    StoredText stored(text, isArgument ? MOST_ARGUMENT_KEYS : std::string::npos);
    stored.config->Load();
    std::string().swap(text);
-   DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_UNREAD_PARTS));
+   DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_ABSENT_ITEMS));
 }
 
 bool IsArray(DataField* field) {

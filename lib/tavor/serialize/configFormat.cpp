@@ -1,5 +1,6 @@
 #include "configFormat.h"
 
+#include <algorithm>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -17,6 +18,10 @@ namespace {
 
 const char* const SOURCE = "lib/tavor/serialize/configFormat";
 const char* const VERSION_KEY = "_tavor_config_serialize_version";
+
+// Each key repeats the path to it. What lies deep may take so much text beyond that of usual paths.
+const std::size_t USUAL_PATH_LENGTH = 200;
+const std::size_t MOST_DEEP_TEXT = 20000000;
 
 // How the view stores a value: each type as one of the five that views know.
 template<class T>
@@ -49,7 +54,7 @@ public:
    // Puts what the writing walk has gathered into the view.
    void Commit() {
       for (auto& write : _writes)
-         write();
+         std::exchange(write, nullptr)();  // frees it, since the view takes as much
    }
 
    // The path of what the reading walk has looked at last; empty once it has ended.
@@ -181,7 +186,12 @@ private:
 
    template<class T>
    void Emit(const std::string& key, T value) {
-      _writes.push_back([this, path = _currentPath.back() + '/' + key, value = std::move(value)]() mutable {
+      std::string path = _currentPath.back() + '/' + key;
+      _deepText += path.size() - std::min(path.size(), USUAL_PATH_LENGTH);
+      if (_deepText > MOST_DEEP_TEXT)
+         throw Lumarin::InvalidArgumentException("too many values lie " +
+                                                 std::to_string(_currentPath.size() - 1) + " levels deep");
+      _writes.push_back([this, path = std::move(path), value = std::move(value)]() mutable {
          (_view.*Stored<T>::set)(path, std::move(value));
       });
    }
@@ -239,6 +249,7 @@ private:
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
    std::vector<std::function<void()>> _writes;  // one for each key, which gives its value away
+   std::size_t _deepText = 0;
 };
 
 void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,

@@ -5,8 +5,9 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <stdexcept>
+#include <type_traits>
+#include <utility>
 
 #include <lumarin/exception.h>
 
@@ -33,14 +34,11 @@ public:
    void ReadRoot(Type* type, Lumarin::Ref<Any>& result) {
       RefuseAny(type);
       ReadValue(Referrer(), type, result);
-      if (_hasSharedObjects)
-         CountParts(result);
    }
 
 private:
    void ReadValue(Referrer referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
       const ValueDepth level = _limits.Descend();
-      _partsRead++;
       Type* type = GetCompatible(declaredType, _version);
       switch (Type::Kind kind = type->GetKind()) {
          case Type::KIND_ANY: ReadAny(referrer, result); break;
@@ -71,6 +69,8 @@ private:
    bool ReadPrimitive(Referrer& referrer, T& value) {
       bool set = false;
       _visitor->Value(&referrer, AsStored(value), set);
+      Note(set);
+      Note(value);
       return set;
    }
 
@@ -87,6 +87,7 @@ private:
       Type* type = nullptr;
       bool set = false;
       _visitor->BeginAny(&referrer, &type, set);
+      Note(set ? type : nullptr);
       if (set) {
          RefuseAny(type);
          ReadValue(Referrer(), type, result);
@@ -99,6 +100,8 @@ private:
       bool set = false;
       result = nullptr;
       _visitor->Value(&referrer, typeName, moId, set);
+      Note(typeName);
+      Note(moId);
       if (!set || (typeName.empty() && moId.empty()))
          return;
       ManagedObjectType* type = dynamic_cast<ManagedObjectType*>(GetTypeMap()->GetType(typeName));
@@ -115,40 +118,57 @@ private:
       if (!type->IsA(declaredType))
          throw Lumarin::TypeMismatchException(declaredType->GetName());
       result = nullptr;
+      Note(set ? type : nullptr);
       if (set && isLinkable)
          ReadLinkableObject(referrer, type, result);
+      else if (set && _isInLink)
+         ReadSharedObject(referrer, type, nullptr, result);
       else if (set)
-         ReadNewObject(referrer, type, result);
+         ReadNewObject(referrer, type, nullptr, result);
       _visitor->EndDataObject(&referrer, type);
    }
 
-   void ReadNewObject(const Referrer& place, DataObjectType* type, Lumarin::Ref<Any>& result) {
+   void ReadNewObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
+                      Lumarin::Ref<Any>& result) {
       type->CreateInstance(result);
-      ReadProperties(place, type, Lumarin::NarrowToType<DataObject>(result), nullptr);
+      ReadProperties(place, type, Lumarin::NarrowToType<DataObject>(result), linkableKey);
    }
 
-   // The key comes first. One object stands for all places that have its type and key, and each adds to it.
+   // The key comes first.
    void ReadLinkableObject(const Referrer& place, DataObjectType* type, Lumarin::Ref<Any>& result) {
       const ValueDepth level = _limits.Descend();
-      _partsRead++;
       std::string key;
       ReadRequiredPrimitive(type->GetProperty("key"), "key", key);
       if (key.empty())
          throw Lumarin::NotInitializedException(GetType<std::string>()->GetName(), "key");
-      const std::string name = type->GetName() + ":" + key;
-      Lumarin::Ref<DataObject>& object = _linkables[name];
-      if (object != nullptr) {
-         _hasSharedObjects = true;
+      ReadSharedObject(place, type, &key, result);
+   }
+
+   // A linkable object and the links to it are each written in full. What was one object says the same in all
+   // these places, and is one again.
+   void ReadSharedObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
+                         Lumarin::Ref<Any>& result) {
+      std::string textAround = std::exchange(_sharedText, {});
+      _openShared++;
+      Note(type);
+      ReadNewObject(place, type, linkableKey, result);
+      _openShared--;
+      result = _shared.try_emplace(std::exchange(_sharedText, std::move(textAround)), result).first->second;
+      Note(result.Get());
+   }
+
+   // Adds to the text by which the innermost shared object is known: what was read for it, and in place of
+   // the shared objects within it, who they are.
+   template<class T>
+   void Note(const T& value) {
+      if (_openShared == 0)
+         return;
+      if constexpr (std::is_trivially_copyable_v<T>) {
+         _sharedText.append(reinterpret_cast<const char*>(&value), sizeof value);
       } else {
-         type->CreateInstance(result);
-         object = Lumarin::NarrowToType<DataObject>(result);
+         Note(value.size());
+         _sharedText.append(value.begin(), value.end());
       }
-      result = object;
-      // Inside itself it would hold itself, and never end.
-      if (!_openLinkables.insert(name).second)
-         throw Lumarin::InvalidArgumentException("linkable object inside itself: " + name);
-      ReadProperties(place, type, object, &key);
-      _openLinkables.erase(name);
    }
 
    // `place` is where the object sits.
@@ -162,10 +182,13 @@ private:
          }
          bool isKey = linkableKey != nullptr && property->GetName() == "key" && !property->IsStringLink() &&
                       property->GetType()->GetKind() == Type::KIND_STRING;
-         if (isKey)
+         if (isKey) {
+            Note(true);
+            Note(*linkableKey);
             property->SetString(object, *linkableKey);
-         else
+         } else {
             ReadProperty(place, property, object);
+         }
       }
       if (type->GetKind() == Type::KIND_FAULT) {
          std::string message;
@@ -214,6 +237,7 @@ private:
       Type* type = property->GetType();
       Type::Kind kind = type->GetKind();
       bool isArray = kind == Type::KIND_ARRAY;
+      const bool wasInLink = std::exchange(_isInLink, property->IsLink());
       Lumarin::Ref<Any> value;
       if (isArray && property->IsStringLink()) {
          ReadLinks(referrer, Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -229,6 +253,7 @@ private:
          if (value == nullptr && !property->IsOptional())
             FailAsMissing(type, place);
       }
+      _isInLink = wasInLink;
       // An array that nobody asks for need not exist.
       if (!isArray || !property->IsOptional() || property->IsSet(object) ||
           !static_cast<Collection*>(value.Get())->IsEmpty())
@@ -241,6 +266,7 @@ private:
       if (count < 0)
          throw std::length_error("array length " + std::to_string(count));
       _limits.CheckLength(count);
+      Note(count);
       return count;
    }
 
@@ -294,7 +320,6 @@ private:
 
    void ReadLinkables(Referrer& referrer, Type* itemType, Lumarin::Ref<Any>& result) {
       const ValueDepth level = _limits.Descend();
-      _partsRead++;
       ReadItems(referrer, itemType, result, [&](int i, Lumarin::Ref<Any>& element) {
          Referrer item(i);
          ReadObject(item, Lumarin::NarrowToType<DataObjectType>(itemType), true, element);
@@ -306,6 +331,8 @@ private:
       std::string typeName;
       bool set = false;
       _visitor->ValueLink(&referrer, typeName, key, set);
+      Note(set);
+      Note(key);
       if (!set || (typeName.empty() && key.empty()))
          return false;
       DataObjectType* type = dynamic_cast<DataObjectType*>(GetTypeMap()->GetType(typeName));
@@ -338,36 +365,15 @@ private:
          throw Lumarin::TypeMismatchException(type->GetName());
    }
 
-   // Whoever walks the value meets a shared object in each of its places, and those within it again and
-   // again. What a writer wrote has no more parts than were read; a forged text could have endlessly many.
-   void CountParts(Any* value) {
-      const ValueDepth level = _limits.Descend();
-      if (++_partsFound > _partsRead + WalkLimits::MAX_UNREAD_PARTS)
-         throw Lumarin::InvalidArgumentException("linkable objects in too many places");
-      if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
-         for (int i = 0; i < array->GetLength(); i++)
-            if (Any* item = array->GetAt(i))
-               CountParts(item);
-      } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
-         for (DataProperty* property : object->_GetDataType()->GetProperties()) {
-            Lumarin::Ref<Any> part;
-            if (!IsPrimitiveKind(property->GetType()->GetKind()) && property->IsSet(object))
-               property->GetObject(object, part);
-            if (part != nullptr)
-               CountParts(part);
-         }
-      }
-   }
-
    SerializeVisitor* const _visitor;
    const Lumarin::Ref<Version> _version;
-   std::map<std::string, Lumarin::Ref<DataObject>> _linkables;  // by type and key
-   std::set<std::string> _openLinkables;                        // those being read
+   // Of objects that are linkable or linked to.
+   std::map<std::string, Lumarin::Ref<Any>> _shared;  // by their texts
+   std::string _sharedText;                           // of the innermost that is being read
+   int _openShared = 0;
+   bool _isInLink = false;  // the property that is being read is a link
    MissingFields _missingFields;
    WalkLimits _limits;
-   bool _hasSharedObjects = false;
-   long long _partsRead = 0;
-   long long _partsFound = 0;
 };
 
 }  // namespace

@@ -13,14 +13,14 @@ namespace Tavor {
 // read back, and so comes to an end where links lead round in a circle.
 class WalkLimits {
 public:
-   // A short text must not become a huge value: so many items of arrays may be absent, and a value may have
-   // so many parts more than were read.
-   static constexpr int MAX_UNREAD_PARTS = 100000;
+   // So many items of arrays may be absent: a short text must not become a huge value.
+   static constexpr int MAX_ABSENT_ITEMS = 100000;
 
-   explicit WalkLimits(int mostAbsentItems = MAX_UNREAD_PARTS) : _mostAbsentItems(mostAbsentItems) {}
+   explicit WalkLimits(int mostAbsentItems = MAX_ABSENT_ITEMS) : _mostAbsentItems(mostAbsentItems) {}
 
    // These two throw `InvalidArgumentException`.
    ValueDepth Descend() { return ValueDepth(_depth); }
+   int GetDepth() const { return _depth; }
    void CheckLength(int length) const;
    void CheckItem(bool isPresent);  // throws `NotInitializedException`
 

@@ -5,6 +5,7 @@
 
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
+#include <lumarin/system.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/managedType.h>
@@ -19,16 +20,22 @@ namespace {
 // Flag of a walk: a required array without a value is passed over.
 const int SKIP_UNSET_ARRAYS = 1;
 
+// A link is written as the object that it leads to, with all that this links to: a few objects could become
+// endlessly many. So much text may come of links, and ten times the size of the value besides.
+const unsigned long long MOST_LINKED_TEXT = 20000000;
+
 class Serializer {
 public:
-   Serializer(SerializeVisitor* visitor, Version* version, int flags)
-      : _visitor(visitor),
+   Serializer(Any* root, SerializeVisitor* visitor, Version* version, int flags)
+      : _root(root),
+        _visitor(visitor),
         _observer(dynamic_cast<PropertyObserver*>(visitor)),
         _version(version),
         _flags(flags) {}
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
       const ValueDepth level = _limits.Descend();
+      CountIfLinked(0);
       type = GetCompatible(type, _version);
       switch (Type::Kind kind = type->GetKind()) {
          case Type::KIND_ANY: WriteAny(referrer, value); break;
@@ -50,9 +57,23 @@ public:
    }
 
 private:
+   // Text that a link leads to; a store repeats the path to it.
+   void CountIfLinked(std::size_t size) {
+      if (_openLinks == 0)
+         return;
+      _linkedText += 50 + 10 * _limits.GetDepth() + size;
+      if (_linkedText <= MOST_LINKED_TEXT)
+         return;
+      if (_rootSize == 0)
+         _rootSize = _root->_GetSize(Lumarin::System::GetAllocSize);
+      if (_linkedText > MOST_LINKED_TEXT + 10 * _rootSize)
+         throw Lumarin::InvalidArgumentException("links that lead to too much");
+   }
+
    // By value: the visitor gets a copy that it may change.
    template<class T>
    void WritePrimitive(Referrer& referrer, T value, bool set) {
+      CountIfLinked(GetPrimitiveExtraSize(value));
       _visitor->Value(&referrer, AsStored(value), set);
    }
 
@@ -132,9 +153,10 @@ private:
          WritePrimitive(referrer, set ? property->GetEnum(object) : std::string(), set);
       } else if (kind == Type::KIND_STRING && (property->IsStringLink() || property->IsSecret())) {
          std::string text = set ? property->GetString(object) : std::string();
-         if (!property->IsStringLink())
+         if (!property->IsStringLink()) {
+            CountIfLinked(text.size());
             _visitor->ValueSecret(&referrer, text, set);
-         else if (set)
+         } else if (set)
             WriteLink(referrer, property->GetStringLinkType(), text);
       } else if (IsPrimitiveKind(kind)) {
          VisitPrimitiveKind(kind, [&](auto row) {
@@ -145,6 +167,9 @@ private:
          Lumarin::Ref<Any> value;
          if (set)
             property->GetObject(object, value);
+         if (property->IsLinkable() && !(_flags & SKIP_UNSET_ARRAYS))
+            CheckKeys(value);
+         _openLinks += property->IsLink();
          if (isArray && property->IsStringLink())
             WriteLinks(referrer,
                        Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -153,6 +178,21 @@ private:
             WriteAsIfInAny(referrer, type, value);
          else
             WriteValue(referrer, type, value);
+         _openLinks -= property->IsLink();
+      }
+   }
+
+   // The reader refuses a linkable object without a key.
+   void CheckKeys(Any* value) {
+      if (const DataArrayBase* array = dynamic_cast<const DataArrayBase*>(value)) {
+         for (int i = 0; i < array->GetLength(); i++)
+            CheckKeys(array->GetAt(i));
+      } else if (DataObject* object = Lumarin::NarrowToType<DataObject>(value)) {
+         DataProperty* key = Lumarin::NarrowToType<DataObjectType>(GetCompatible(value->_GetType(), _version))
+                                ->GetProperty("key");
+         if (key == nullptr || !key->IsSet(object) || (_version != nullptr && !key->IsVisible(_version)) ||
+             (key->GetType()->GetKind() == Type::KIND_STRING && key->GetString(object).empty()))
+            throw Lumarin::NotInitializedException(GetType<std::string>()->GetName(), "key");
       }
    }
 
@@ -165,6 +205,7 @@ private:
    void WriteLink(Referrer referrer, Type* type, std::string key) {
       std::string typeName = type->GetName();
       bool set = true;
+      CountIfLinked(key.size());
       _visitor->ValueLink(&referrer, typeName, key, set);
    }
 
@@ -224,11 +265,15 @@ private:
       _visitor->EndArray(&referrer, itemType);
    }
 
+   Any* const _root;
    SerializeVisitor* const _visitor;
    PropertyObserver* const _observer;  // the visitor, or null
    const Lumarin::Ref<Version> _version;
    const int _flags;
    WalkLimits _limits;
+   int _openLinks = 0;  // those that lead to what is being written
+   unsigned long long _linkedText = 0;
+   unsigned long long _rootSize = 0;  // without links; 0 until somebody asks
 };
 
 }  // namespace
@@ -236,7 +281,7 @@ private:
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version, int flags) {
    if (value == nullptr)
       return;
-   Serializer serializer(visitor, version, flags);
+   Serializer serializer(value, visitor, version, flags);
    Type* type = GetCompatible(value->_GetType(), version);
    bool set = true;
    visitor->Begin(true, &type, set);
