@@ -15,51 +15,72 @@ namespace {
 const long long MS = 1000, SECOND = 1000 * MS, STEP = 20 * MS;
 const long long KB = 1024, MB = 1024 * KB;
 
-const int FILES = 40, THREADS = 24;
-const long long CEILING = 1024 * MB;
+struct Host {
+   int files, threads;
+   long long ceiling;
+};
+
+const Host HOSTS[] = {{40, 24, 1024 * MB}, {40, 8, 512 * MB}, {120, 72, 3072 * MB}};
 
 // What one kind of client does again and again. Unless they say something else, they send and read 20 MB a
 // second, and each kilobyte takes five of memory.
 struct Kind {
    const char* name;
-   int most;                    // so many come at once
+   int most;                    // so many come at once to a host with 40 files
    long long sends = KB;        // the request; 0 hangs up at once
    long long quickly = sends;   // so much of it at full speed
    long long piece = 0;         // and then so much
    long long every = STEP;      // in such times
    long long weight = 5;        // what a byte takes
    bool takesThread = false;    // one waits for the body
-   long long works = 5 * MS;    // the server, or it waits for news
+   long long works = 5 * MS;    // the server
+   long long waits = 0;         // for news, and no thread works
    bool leaves = false;         // its client, meanwhile
    long long answers = 2 * KB;  // the server
    long long reads = 400 * KB;  // the client, in each step
    long long idles = -1;        // before the next request; below 0 the connection ends
    long long rests = 0;         // before it comes again
+
+   // It does nothing wrong, but needs its connection for seconds. Of such clients there may be too many.
+   bool isLong = false;
 };
 
 // All together they take at most half of each thing.
 const Kind HONEST[] = {
    {.name = "small call", .most = 2, .rests = 300 * MS},
    {.name = "kept connection", .most = 2, .idles = 400 * MS, .rests = 300 * MS},
+   {.name = "burst", .most = 8, .idles = 0, .rests = 2 * SECOND},
    {.name = "100 KB", .most = 2, .sends = 100 * KB, .rests = 300 * MS},
+   {.name = "long call", .most = 1, .sends = 100 * KB, .works = 3 * SECOND, .rests = SECOND},
    {.name = "steady sender",
     .most = 2,
     .sends = 600 * KB,
     .quickly = 8 * KB,
     .piece = 10 * KB,
     .every = 100 * MS,
-    .rests = SECOND},
-   {.name = "steady reader", .most = 2, .answers = 2 * MB, .reads = 8 * KB, .rests = SECOND},
+    .rests = SECOND,
+    .isLong = true},
+   {.name = "steady reader", .most = 2, .answers = 2 * MB, .reads = 8 * KB, .rests = SECOND, .isLong = true},
    {.name = "large upload", .most = 2, .sends = 10 * MB, .rests = SECOND},
    {.name = "large download", .most = 2, .answers = 20 * MB, .rests = SECOND},
-   {.name = "watcher", .most = 2, .works = 600 * SECOND},
+   {.name = "watcher", .most = 2, .waits = 600 * SECOND},
+   {.name = "late watcher", .most = 1, .waits = 2 * SECOND, .idles = 0, .isLong = true},
 };
 
 const Kind STRANGERS[] = {
+   {.name = "silent", .most = 100, .sends = KB, .quickly = 0},
    {.name = "stuck head", .most = 60, .sends = 90 * KB, .quickly = 50 * KB},
    {.name = "stuck body", .most = 6, .sends = 20 * MB, .quickly = 10 * MB, .weight = 50},
    {.name = "drip", .most = 60, .sends = 20 * MB, .quickly = KB, .piece = 1100, .every = 800 * MS},
    {.name = "quick drip", .most = 60, .sends = 20 * MB, .quickly = KB, .piece = 1100, .every = 100 * MS},
+   {.name = "steady crowd",
+    .most = 60,
+    .sends = 20 * MB,
+    .quickly = KB,
+    .piece = 10 * KB,
+    .every = 100 * MS,
+    .isLong = true},
+   {.name = "steady readers", .most = 60, .answers = 20 * MB, .reads = 8 * KB, .isLong = true},
    {.name = "hog",
     .most = 4,
     .sends = 20 * MB,
@@ -68,9 +89,19 @@ const Kind STRANGERS[] = {
     .every = 800 * MS,
     .weight = 50},
    {.name = "quick hog", .most = 4, .sends = 20 * MB, .quickly = 10 * MB, .piece = 1100, .weight = 50},
+   {.name = "giant",
+    .most = 4,
+    .sends = 2 * MB,
+    .quickly = KB,
+    .piece = 40 * KB,
+    .weight = 300,
+    .waits = 600 * SECOND},
    {.name = "unread answer", .most = 30, .answers = 10 * MB, .reads = 0},
    {.name = "hangs up at once", .most = 100, .sends = 0},
-   {.name = "left wait", .most = 60, .sends = 240 * KB, .works = 600 * SECOND, .leaves = true},
+   {.name = "left wait", .most = 60, .sends = 240 * KB, .waits = 600 * SECOND, .leaves = true},
+   {.name = "large wait", .most = 60, .sends = 5 * MB, .waits = 600 * SECOND, .isLong = true},
+   {.name = "wait", .most = 60, .waits = 600 * SECOND, .isLong = true},
+   {.name = "short wait", .most = 60, .waits = 900 * MS, .idles = 0},
    {.name = "slow post",
     .most = 60,
     .sends = 20 * MB,
@@ -80,14 +111,22 @@ const Kind STRANGERS[] = {
     .takesThread = true},
    {.name = "poller", .most = 60, .idles = 700 * MS},
    {.name = "quick poller", .most = 30, .idles = 200 * MS},
+   {.name = "caller", .most = 60, .idles = 0},
 };
 
 struct Client {
    enum State { Away, Queued, Sending, Served, Reading, Idle };
 
    bool IsConnected() const { return state > Queued; }
+   Turn GetTurn() const {
+      return state == Idle     ? Turn::Nobody
+             : state != Served ? Turn::Client
+             : kind->waits > 0 ? Turn::News
+                               : Turn::Host;
+   }
 
    const Kind* kind;
+   bool isFickle = false;  // comes back as another
    State state = Away;
    long long due = 0;   // when it does something next
    long long done = 0;  // bytes of what is sent or read
@@ -95,6 +134,7 @@ struct Client {
    long long came = 0, moved = 0, movedBytes = 0;
    bool hasThread = false, hasHungUp = false;
 
+   long long queuedSince = 0;
    long long wanted = -1;  // when it began to try
    long long longest = 0;  // that it had to
    int answers = 0, drops = 0;
@@ -103,20 +143,27 @@ struct Client {
 // The server asks the rule where the real one does.
 class World {
 public:
-   explicit World(unsigned seed) : _random(seed + 1) { _random(); }
+   World(const Host& host, unsigned seed) : _host(host), _random(seed + 1) { _random(); }
 
    int Draw(int end) { return _random() % end; }
-   void Add(const Kind& kind, int count) {
+   const Kind& DrawStranger() { return STRANGERS[Draw(std::size(STRANGERS))]; }
+
+   // They come within the second after `begin`.
+   void Add(const Kind& kind, int count, long long begin = 0, bool areFickle = false) {
       for (int i = 0; i < count; ++i) {
-         clients.emplace_back().kind = &kind;
-         clients.back().due = Draw(SECOND);
+         Client& client = clients.emplace_back();
+         client.kind = &kind;
+         client.isFickle = areFickle;
+         client.due = begin + Draw(SECOND);
       }
    }
 
    void Run(long long duration) {
       for (; _now < duration; _now += STEP) {
-         for (Client& client : clients)
-            if (client.state != Client::Queued && _now >= client.due)
+         _bandwidth = _host.files * MB / 2;
+         for (std::size_t i = 0, first = Draw(clients.size()); i < clients.size(); ++i)
+            if (Client& client = clients[(first + i) % clients.size()];
+                client.state != Client::Queued && _now >= client.due)
                Act(client);
          for (; !_ending.empty() && _ending.front().first <= _now; _ending.pop_front())
             _endedBytes -= _ending.front().second;
@@ -131,29 +178,32 @@ public:
    }
 
    std::deque<Client> clients;
-   long long mostBytes = 0;
+   long long mostBytes = 0, longestQueued = 0;
 
 private:
    void Tick() {
       if (_lacksThread)
-         MakeRoom(Shortage::Threads, 1);
+         MakeRoom(Shortage::Threads, 1 + _host.threads / 4);
       _nextTick = _now + (_isPaused || _lacksThread ? 250 * MS : SECOND);
       _isPaused = _lacksThread = false;
    }
 
    void Accept() {
       for (; !_queue.empty() && !_isPaused; _queue.pop_front()) {
-         if (_files == FILES && !MakeRoom(Shortage::Descriptors, 1)) {
+         if (_files == _host.files && !MakeRoom(Shortage::Descriptors, 1)) {
             _isPaused = true;
             return;
          }
          ++_files;
          _queue.front()->came = _now;
+         longestQueued = std::max(longestQueued, _now - _queue.front()->queuedSince);
          Begin(*_queue.front(), Client::Sending);
       }
    }
 
    bool MakeRoom(Shortage what, long long needed) {
+      if (what == Shortage::Descriptors)
+         _crowdedUntil = _now + SECOND;
       std::vector<Standing> standings;
       for (Client& client : clients) {
          const long long share = what == Shortage::Memory ? client.held
@@ -162,8 +212,7 @@ private:
                                     : 1;
          if (client.IsConnected() && share > 0)
             standings.push_back({reinterpret_cast<Claim*>(&client), share, client.came, client.moved,
-                                 client.state == Client::Served, client.hasHungUp,
-                                 client.state == Client::Idle});
+                                 client.GetTurn(), client.hasHungUp});
       }
       ChooseWhoGoes(standings, what, needed, _now);
       for (const Standing& standing : standings)
@@ -172,7 +221,8 @@ private:
    }
 
    void Drop(Client& client) {
-      ++client.drops;
+      if (client.state != Client::Idle)
+         ++client.drops;
       _endedBytes += client.held;  // until its request is freed
       _ending.emplace_back(_now + 2 * STEP, client.held);
       Leave(client, 100 * MS);
@@ -186,6 +236,8 @@ private:
       client.hasHungUp = false;
       client.state = Client::Away;
       client.due = _now + rest;
+      if (client.isFickle)
+         client.kind = &DrawStranger();
    }
 
    void Begin(Client& client, Client::State state) {
@@ -204,22 +256,21 @@ private:
    }
 
    void Hold(Client& client, long long bytes) {
-      bytes = std::min(bytes, CEILING / 2);
       _bytes += bytes - client.held;
       client.held = bytes;
    }
 
    // False when it had to go itself.
    bool KeepCeiling(Client& client) {
-      while (_bytes > CEILING)
-         MakeRoom(Shortage::Memory, _bytes - CEILING + CEILING / 64);
-      if (client.held > 0 && _bytes + _endedBytes > CEILING + CEILING / 2)
+      while (_bytes > _host.ceiling)
+         MakeRoom(Shortage::Memory, _bytes - _host.ceiling + _host.ceiling / 64);
+      if (client.held > 64 * KB && _bytes + _endedBytes > _host.ceiling + _host.ceiling / 2)
          Drop(client);
       return client.IsConnected();
    }
 
    bool TakeThread(Client& client) {
-      if (!client.hasThread && _threads == THREADS) {
+      if (!client.hasThread && _threads == _host.threads) {
          _lacksThread = true;
          return false;
       }
@@ -234,35 +285,46 @@ private:
          case Client::Away:
             client.state = Client::Queued;
             _queue.push_back(&client);
+            client.queuedSince = _now;
             if (client.wanted < 0)
                client.wanted = _now;
             return;
          case Client::Queued: return;
          case Client::Sending: return Send(client);
          case Client::Served:
-            if (kind.works < SECOND && !TakeThread(client))
+            if (kind.waits == 0 && !TakeThread(client))
                return;
-            if (_now - client.moved < kind.works)
+            if (_now - client.moved < std::max(kind.works, kind.waits) || _bandwidth < 0)
                return;
+            _bandwidth -= kind.answers;
             GiveThreadBack(client);
             Begin(client, Client::Reading);
+            if (kind.answers <= 64 * KB)  // which the system takes at once
+               return Read(client, kind.answers);
             Hold(client, kind.answers);
             KeepCeiling(client);
             return;
          case Client::Reading:
-            Move(client, kind.reads);
-            Hold(client, std::max(0LL, kind.answers - client.done));
-            if (client.held > 0)
-               return;
-            ++client.answers;
-            client.longest = std::max(client.longest, _now - std::exchange(client.wanted, -1));
-            if (kind.idles < 0)
-               return Leave(client, kind.rests);
-            Begin(client, Client::Idle);
-            client.due += kind.idles;
+            if (_bandwidth > 0)
+               Read(client, kind.reads);
             return;
          case Client::Idle: client.wanted = _now; return Begin(client, Client::Sending);
       }
+   }
+
+   void Read(Client& client, long long bytes) {
+      const Kind& kind = *client.kind;
+      _bandwidth -= bytes;
+      Move(client, bytes);
+      Hold(client, std::max(0LL, kind.answers - client.done));
+      if (client.held > 0)
+         return;
+      ++client.answers;
+      client.longest = std::max(client.longest, _now - std::exchange(client.wanted, -1));
+      if (kind.idles < 0 || _now < _crowdedUntil)
+         return Leave(client, std::max(kind.idles, kind.rests));
+      Begin(client, Client::Idle);
+      client.due += kind.idles;
    }
 
    void Send(Client& client) {
@@ -271,24 +333,33 @@ private:
          return Leave(client, kind.rests);
       if (kind.takesThread && !TakeThread(client))
          return;
-      const bool isQuick = client.done < kind.quickly;
-      const long long left = isQuick ? std::min(400 * KB, kind.quickly - client.done) : kind.piece;
-      Move(client, std::min(left, kind.sends - client.done));
-      client.due = _now + (isQuick ? STEP : kind.every);
-      const long long held = client.done * kind.weight;
-      const bool isWhole = client.done == kind.sends;
-      Hold(client, isWhole && held <= 64 * KB ? 0 : held);
-      if (!KeepCeiling(client) || !isWhole)
+      client.due = _now + (client.done < kind.quickly ? STEP : kind.every);
+      const long long end = std::min(client.done + 400 * KB, kind.sends);
+      while (client.done < end && _bandwidth > 0) {
+         const bool isQuick = client.done < kind.quickly;
+         const long long piece = std::min(isQuick ? 64 * KB : kind.piece, end - client.done);
+         _bandwidth -= piece;
+         Move(client, piece);
+         const long long held = client.done * kind.weight;
+         Hold(client, client.done == kind.sends && held <= 64 * KB ? 0 : held);
+         if (!KeepCeiling(client))
+            return;
+         if (!isQuick)
+            break;
+      }
+      if (client.done < kind.sends)
          return;
       GiveThreadBack(client);
       Begin(client, Client::Served);
       client.hasHungUp = kind.leaves;
    }
 
+   const Host _host;
    std::minstd_rand _random;
-   long long _now = 0, _nextTick = 0;
+   long long _now = 0, _nextTick = 0, _crowdedUntil = 0;
    long long _bytes = 0, _endedBytes = 0;
    std::deque<std::pair<long long, long long>> _ending;  // when, and how much
+   long long _bandwidth = 0;  // left in this step, of a gigabyte a second for 40 files
    int _files = 0, _threads = 0;
    bool _isPaused = false, _lacksThread = false;
    std::deque<Client*> _queue;
@@ -303,36 +374,46 @@ std::string Describe(const World& world) {
    return text;
 }
 
+// `--gtest_shuffle --gtest_repeat=100` tries others each time.
 TEST(GivingWayTest, StrangersKeepNobodyOut) {
-   const int runs = 1000;
-   int late = 0;
+   const int runs = 150;
+   const unsigned firstSeed =
+      testing::GTEST_FLAG(shuffle) ? testing::UnitTest::GetInstance()->random_seed() * runs : 0;
+   int honest = 0, late = 0;
    std::string story;
-   for (int run = 0; run < runs; ++run) {
-      World world(run);
+   for (unsigned seed = firstSeed; seed < firstSeed + runs; ++seed) {
+      const Host& host = HOSTS[seed % std::size(HOSTS)];
+      World world(host, seed);
       for (const Kind& kind : HONEST)
          world.Add(kind, world.Draw(kind.most + 1));
-      const std::size_t honest = world.clients.size();
+      const std::size_t honestEnd = world.clients.size();
+      const bool areFickle = world.Draw(4) == 0;
+      bool areLong = areFickle;
       for (int i = world.Draw(3); i >= 0; --i) {
-         const Kind& kind = STRANGERS[world.Draw(std::size(STRANGERS))];
-         world.Add(kind, 1 + world.Draw(kind.most));
+         const Kind& kind = world.DrawStranger();
+         areLong |= kind.isLong;
+         world.Add(kind, (1 + world.Draw(kind.most)) * host.files / 40, SECOND, areFickle);
       }
+      const std::string about = " on host " + std::to_string(seed) + " among " + Describe(world) + "\n";
       world.Run(20 * SECOND);
-      EXPECT_LE(world.mostBytes, CEILING + CEILING / 2) << run << ": " << Describe(world);
-      for (std::size_t i = 0; i < honest; ++i) {
+      // Half as much again may be about to be freed, and each has come with one more piece.
+      EXPECT_LE(world.mostBytes, host.ceiling / 4 * 7) << about;
+      for (std::size_t i = 0; i < honestEnd; ++i) {
          const Client& client = world.clients[i];
          const std::string name = client.kind->name;
-         const bool isSlow = name.find("steady") == 0;
-         if (name == "watcher")
-            EXPECT_EQ(client.drops, 0) << run << ": " << Describe(world);
-         else if (client.longest > (isSlow ? 12 : 5) * SECOND || (isSlow && client.drops > 0)) {
+         if (name == "watcher") {
+            EXPECT_EQ(client.drops, 0) << about;
+         } else if (!client.kind->isLong || !areLong) {
+            ++honest;
+            if (client.longest <= client.kind->works + (client.kind->isLong ? 15 : 5) * SECOND)
+               continue;
             ++late;
-            story += std::to_string(run) + ": " + name + " (" + std::to_string(client.longest / MS) +
-                     " ms, " + std::to_string(client.drops) + " drops) among " + Describe(world) + "\n";
+            story += name + " waits " + std::to_string(client.longest / MS) + " ms, and is dropped " +
+                     std::to_string(client.drops) + " times," + about;
          }
       }
    }
-   // Where several strangers send 20 MB a second each, a large request may have to come again.
-   EXPECT_LE(late, runs / 100) << story;
+   EXPECT_LE(late, honest / 25) << story;
 }
 
 // Who is dropped for another must not be dropped for ever.
@@ -349,7 +430,7 @@ TEST(GivingWayTest, MoreHonestClientsThanThereIsRoomForGetDone) {
       {.name = "downloads of 50 MB", .most = 38, .answers = 50 * MB, .rests = 100 * MS},
    };
    for (const Kind& kind : kinds) {
-      World world(1);
+      World world(HOSTS[0], 1);
       world.Add(kind, kind.most);
       world.Run(60 * SECOND);
       int neverDone = 0, done = 0;
@@ -358,8 +439,21 @@ TEST(GivingWayTest, MoreHonestClientsThanThereIsRoomForGetDone) {
          done += client.answers;
       }
       EXPECT_LE(neverDone, 2) << kind.name;
-      EXPECT_GE(done, 200) << kind.name;
+      EXPECT_GE(done, 100) << kind.name;
    }
+}
+
+// Who has no connection learns of news when it is his turn again.
+TEST(GivingWayTest, MoreWatchersThanDescriptorsTakeTurns) {
+   const Kind watcher = {.name = "watcher", .most = 80, .waits = 600 * SECOND};
+   World world(HOSTS[0], 1);
+   world.Add(watcher, watcher.most);
+   world.Run(60 * SECOND);
+   EXPECT_LE(world.longestQueued, 5 * SECOND);
+   int undisturbed = 0;
+   for (const Client& client : world.clients)
+      undisturbed += client.drops == 0;
+   EXPECT_GE(undisturbed, 10);
 }
 
 }  // namespace

@@ -154,7 +154,7 @@ TEST_F(HttpCeilingTest, UnfinishedRequestsMakeRoomWhenDescriptorsRunOut) {
 }
 
 // Their clients have done nothing wrong, so they go one by one, and only when nobody else could.
-TEST_F(HttpCeilingTest, WhoHasWaitedLongestMakesRoomWhenAllWaitForAnswers) {
+TEST_F(HttpCeilingTest, OneOfTheLaterMakesRoomWhenAllWaitForAnswers) {
    std::mutex mutex;
    std::vector<Ref<Response>> open;
    Configure({{"stallTimeout", "1"}});
@@ -172,10 +172,10 @@ TEST_F(HttpCeilingTest, WhoHasWaitedLongestMakesRoomWhenAllWaitForAnswers) {
    Sleep(3100);
    const FewDescriptors few(10);
    EXPECT_EQ(200, Ask(GET_REQUEST).status);
-   EXPECT_TRUE(oldest.IsClosed());
    const std::lock_guard<std::mutex> lock(mutex);
    for (Response* response : open)
       response->Finish();
+   EXPECT_EQ(200, oldest.Receive().status);
    int answered = 0;
    for (int i = 1; i <= 30; ++i)
       answered += !_clients[i]->IsClosed();

@@ -308,7 +308,7 @@ TEST_F(SoapServiceTest, WhatRequestsHoldHasACeiling) {
       client->Send("end");
       EXPECT_EQ(200, client->Receive().status);
    }
-   EXPECT_EQ(200, Ask(Post("/", std::string(300000, 'x') + "end")).status) << "none is too large by itself";
+   EXPECT_EQ(200, Ask(Post("/", std::string(200000, 'x') + "end")).status) << "one may take nearly all";
 
    const std::lock_guard<std::mutex> lock(mutex);
    waiting.clear();

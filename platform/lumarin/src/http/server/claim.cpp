@@ -1,9 +1,12 @@
 #include "claim.h"
 
 #include <mutex>
+#include <vector>
 
 #include <lumarin/date_time.h>
 #include <boost/intrusive/list.hpp>
+
+#include "connection.h"
 
 namespace Lumarin {
 namespace Http {
@@ -15,9 +18,10 @@ const long long LEAST_PROGRESS = 16 * 1024;
 // What a request may hold uncounted while the server is busy with it.
 const long long ORDINARY = 64 * 1024;
 
-// Some go at once, so that a crowd isn't looked through for each newcomer.
+// Some go at once, so that a crowd isn't looked through for each newcomer. Threads are asked for less often.
 const int PART_THAT_GOES = 64;
-const std::size_t MOST_THAT_GO = 64;
+const int PART_OF_THREADS = 8;
+const std::size_t MOST_THAT_GO = 128;
 
 }  // namespace
 
@@ -50,16 +54,15 @@ void Claim::Begin() {
 }
 
 void Claim::Update(const Figures& figures) {
-   if (figures.awaitsAnswer != _awaitsAnswer || figures.moved - _movedBefore >= LEAST_PROGRESS) {
+   if (figures.turn != _turn || figures.moved - _movedBefore >= LEAST_PROGRESS) {
       _lastMove = System::GetMonotonicTime();
       _movedBefore = figures.moved;
+      _turn = figures.turn;
    }
-   _awaitsAnswer = figures.awaitsAnswer;
    _hasHungUp = figures.hasHungUp;
-   _isIdle = figures.isIdle;
    _keepsThread = figures.keepsThread;
-   const bool isCounted = !figures.awaitsAnswer || figures.heldBytes > ORDINARY;
-   const long long bytes = isCounted ? std::min(figures.heldBytes, _ceiling / 2) : 0;
+   const bool isCounted = figures.turn != Turn::Host || figures.heldBytes > ORDINARY;
+   const long long bytes = isCounted ? figures.heldBytes : 0;
    if (bytes != _bytes)
       GetCrowd().bytes += bytes - _bytes.exchange(bytes);
 }
@@ -68,7 +71,7 @@ void Claim::End(long long heldBytes) {
    Crowd& crowd = GetCrowd();
    crowd.bytes -= _bytes.exchange(0);
    if (heldBytes > ORDINARY) {
-      _endedBytes = std::min(heldBytes, _ceiling / 2);
+      _endedBytes = heldBytes;
       crowd.endedBytes += _endedBytes;
    }
    const std::lock_guard<std::mutex> lock(crowd.mutex);
@@ -76,11 +79,16 @@ void Claim::End(long long heldBytes) {
       crowd.claims.erase(crowd.claims.iterator_to(*this));
 }
 
+bool Claim::HasGotOnSince(long long lastMove) const {
+   const bool isServed = _turn == Turn::Host || _turn == Turn::News;
+   return _lastMove - lastMove >= PATIENCE || (isServed && _lastMove != lastMove);
+}
+
 void Claim::KeepCeiling() {
    const Crowd& crowd = GetCrowd();
    while (crowd.bytes > _ceiling && MakeRoom(Shortage::Memory, _ceiling)) {
    }
-   if (_bytes > 0 && crowd.bytes + crowd.endedBytes > _ceiling + _ceiling / 2)
+   if (_bytes > ORDINARY && crowd.bytes + crowd.endedBytes > _ceiling + _ceiling / 2)
       _connection->GiveWay(Shortage::Memory, _lastMove);
 }
 
@@ -96,13 +104,14 @@ bool Claim::MakeRoom(Shortage what, long long ceiling) {
       crowd.standings.clear();
       for (Claim& claim : crowd.claims)
          if (const long long share = claim.GetShare(what); share > 0)
-            crowd.standings.push_back({&claim, share, claim._came, claim._lastMove, claim._awaitsAnswer,
-                                       claim._hasHungUp, claim._isIdle});
+            crowd.standings.push_back(
+               {&claim, share, claim._came, claim._lastMove, claim._turn, claim._hasHungUp});
+      const long long part = what == Shortage::Threads ? PART_OF_THREADS : PART_THAT_GOES;
       long long needed = 1;
       if (what != Shortage::Memory)
-         needed = std::max<long long>(needed, crowd.claims.size() / PART_THAT_GOES);
+         needed = std::max<long long>(1, crowd.standings.size() / part);
       else if (ceiling > 0)
-         needed = crowd.bytes <= ceiling ? 0 : crowd.bytes - ceiling + ceiling / PART_THAT_GOES;
+         needed = crowd.bytes <= ceiling ? 0 : crowd.bytes - ceiling + ceiling / part;
       ChooseWhoGoes(crowd.standings, what, needed, System::GetMonotonicTime());
       for (const Standing& standing : crowd.standings)
          if (count < MOST_THAT_GO)

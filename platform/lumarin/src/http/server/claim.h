@@ -4,10 +4,12 @@
 
 #include <boost/intrusive/list_hook.hpp>
 
-#include "connection.h"
+#include "giving_way.h"
 
 namespace Lumarin {
 namespace Http {
+
+class Connection;
 
 // What one connection has of what all clients need, and how its client gets on. When something runs short,
 // giving_way.h decides by these figures who gives way.
@@ -16,8 +18,7 @@ namespace Http {
 // only connections that come or go, and those that find no room, take the lock of all claims.
 class Claim : public boost::intrusive::list_base_hook<> {
 public:
-   // The memory of all claims together stays below the ceiling. None counts for more than half of it: what
-   // the host's own limits allow is never too large by itself.
+   // The memory of all claims together stays below the ceiling.
    Claim(Connection* connection, long long ceiling) : _connection(connection), _ceiling(ceiling) {}
    ~Claim();
 
@@ -25,9 +26,8 @@ public:
    void Begin();
 
    struct Figures {
-      bool awaitsAnswer;
+      Turn turn;
       bool hasHungUp;
-      bool isIdle;
       bool keepsThread;  // one waits for the client
       long long heldBytes;
       long long moved;  // bytes that have passed so far
@@ -37,17 +37,15 @@ public:
    // The connection has ended, but who works on its request holds so much until this object is gone.
    void End(long long heldBytes);
 
-   // Whether a client that was stuck or idle has got on since its last move was that one.
-   bool HasGotOnSince(long long lastMove) const {
-      return _lastMove - lastMove >= PATIENCE || (_awaitsAnswer && _lastMove != lastMove);
-   }
+   // Whether its client has got on since that was his last move, and was stuck or had no request then.
+   bool HasGotOnSince(long long lastMove) const;
 
    // Makes connections give way until the memory of all is below the ceiling. Half as much again may be about
    // to be freed; beyond that, this one gives way itself.
    void KeepCeiling();
 
-   // Makes somebody give way, or so many that the memory of all is below the ceiling. Of many connections
-   // that have a descriptor or a thread, some go at once. False when none does.
+   // Makes some give way, so that there is room for the next, or the memory of all is below the ceiling.
+   // False when none does.
    static bool MakeRoom(Shortage what, long long ceiling = 0);
 
 private:
@@ -61,7 +59,8 @@ private:
    long long _movedBefore = 0;
    long long _endedBytes = 0;
    std::atomic<long long> _bytes{0}, _lastMove{0};
-   std::atomic<bool> _awaitsAnswer{false}, _hasHungUp{false}, _isIdle{false}, _keepsThread{false};
+   std::atomic<Turn> _turn{Turn::Client};
+   std::atomic<bool> _hasHungUp{false}, _keepsThread{false};
 };
 
 }  // namespace Http

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <algorithm>
-#include <tuple>
+#include <utility>
 #include <vector>
 
 namespace Lumarin {
@@ -9,18 +9,26 @@ namespace Http {
 
 // Who gives way when something runs short that all clients need.
 //
-// First goes whose client has hung up on the call that it waits for. Then who is stuck, the longest first:
-// for half a second his client has moved next to nothing. If all move, who has by far the most of it goes,
-// and among equals who came last, so that the others get done.
+// 1. Who has hung up on the call that he waits for.
+// 2. Who is stuck, the longest first: for half a second it was his turn, and he has moved next to nothing.
+// 3. Who loses little. For a descriptor that is who has no request under way; for memory, who holds much of
+// it
+//    while he waits for news.
+// 4. The crowd, who do nothing wrong but are too many. For memory these are who hold by far the most; else
+// the
+//    more numerous of those who move and those who wait for news, so that neither drives out the other. The
+//    older half goes last, and so gets done. The others take turns.
 //
-// For a descriptor, those between two requests go after the stuck ones, unless most wait for answers: they
-// lose nothing but the connection. Nobody else loses his in his first half second: what he is to send may be
-// on its way, and if not, he is stuck then. Until that is known, all others keep theirs who do nothing wrong:
-// those who move, and those who wait for answers. After that, one of the more numerous goes, so that neither
-// drives out the other.
+// Nobody loses a descriptor or a thread while the host works for him, nor in his first half second, when it
+// isn't known yet whether he is stuck. While a quarter are such, the crowd keeps the rest, and newcomers
+// wait.
 //
-// There is no lock, no clock and no socket in here, only figures. Times are microseconds.
+// There is no lock, no clock and no socket in here, only figures. Times are microseconds. A new kind of
+// client is a new row in the tables of giving_way_test.cpp, before anything changes here.
 enum class Shortage { Descriptors, Memory, Threads };
+
+// Whom a connection waits for.
+enum class Turn { Nobody, Client, Host, News };
 
 const long long PATIENCE = 500000;
 
@@ -28,49 +36,56 @@ struct Standing {
    class Claim* claim;  // whose figures these are
    long long share;     // what it has of what runs short: bytes, or else 1
    long long came;      // when the connection was accepted
-   long long moved;     // when its client last got on, or its turn began
-   bool awaitsAnswer;   // it is the server's turn
-   bool hasHungUp;      // and nobody waits any more
-   bool isIdle;         // it is between two requests
+   long long moved;     // when its client last got on, or the turn changed
+   Turn turn;
+   bool hasHungUp;
+   std::pair<int, long long> place = {};  // in the row of those who go
 };
 
 // Leaves those who give way: so many that they have what is needed, if that can be had.
 inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long needed, long long now) {
-   enum Group { HungUp, Stuck, Idle, New, MostlyWaiting, Moving, Waiting, Served };
-   const auto isStill = [&](const Standing& who) { return now - who.moved >= PATIENCE; };
-   const std::size_t waiting = std::count_if(
-      all.begin(), all.end(), [&](const Standing& who) { return who.awaitsAnswer && isStill(who); });
+   enum Group { HungUp, Stuck, LosesLittle, Crowd, Stays };
+
+   const auto isStill = [now](const Standing& who) { return now - who.moved >= PATIENCE; };
+   const auto waits = [&](const Standing& who) { return who.turn == Turn::News && isStill(who); };
+   const auto isSafe = [&](const Standing& who) {
+      return who.turn == Turn::Host || now - who.came < PATIENCE || (who.turn == Turn::News && !isStill(who));
+   };
+   const std::size_t safe = std::count_if(all.begin(), all.end(), isSafe);
+   const std::size_t waiting = std::count_if(all.begin(), all.end(), waits);
+   const bool mostWait = waiting > (all.size() - safe) / 2;
+   const bool isCrowdSafe = safe >= all.size() / 4;
+   long long most = 0;
+   for (const Standing& who : all)
+      most = std::max(most, who.share);
+
    const auto getGroup = [&](const Standing& who) {
       if (who.hasHungUp)
          return HungUp;
+      if (isStill(who) && (who.turn == Turn::Client || who.turn == Turn::Nobody))
+         return Stuck;
       if (what == Shortage::Memory)
-         return isStill(who) ? Stuck : Moving;
-      const bool mostWait = waiting > all.size() / 2;
-      if (who.isIdle && !isStill(who) && !mostWait)
-         return Idle;
-      if (now - who.came < PATIENCE)
-         return New;
-      if (who.awaitsAnswer)
-         return !isStill(who) ? Served : mostWait ? MostlyWaiting : Waiting;
-      return isStill(who) ? Stuck : Moving;
+         return who.share <= most / 4 ? Stays : waits(who) ? LosesLittle : Crowd;
+      if (who.turn == Turn::Nobody)
+         return LosesLittle;
+      return isSafe(who) || isCrowdSafe || waits(who) != mostWait ? Stays : Crowd;
    };
-   const auto getRank = [&](const Standing& who) {
+   for (Standing& who : all) {
       const Group group = getGroup(who);
-      if (group != Moving)
-         return std::make_tuple(group, 0, who.moved);
-      int digits = 0;
-      for (long long rest = who.share; rest > 0; rest /= 16)
-         ++digits;
-      return std::make_tuple(group, -digits, -who.came);
+      who.place = {group, group == Crowd ? who.came : who.moved};
+   }
+   std::sort(all.begin(), all.end(), [](const Standing& a, const Standing& b) { return a.place < b.place; });
+   const auto find = [&all](Group group) {
+      return std::find_if(all.begin(), all.end(),
+                          [group](const Standing& who) { return who.place.first >= group; });
    };
-   std::sort(all.begin(), all.end(),
-             [&](const Standing& a, const Standing& b) { return getRank(a) < getRank(b); });
+   const auto crowd = find(Crowd), end = find(Stays);
+   std::rotate(crowd, crowd + (end - crowd + 1) / 2, end);  // the younger half first
 
-   std::size_t count = 0;
-   for (; count < all.size() && needed > 0; needed -= all[count++].share)
-      if (const Group group = getGroup(all[count]); group == New || group == Served)
-         break;
-   all.resize(count);
+   auto next = all.begin();
+   while (next != end && needed > 0)
+      needed -= next++->share;
+   all.erase(next, all.end());
 }
 
 }  // namespace Http

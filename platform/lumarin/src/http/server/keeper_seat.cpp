@@ -5,7 +5,7 @@
 #include <lumarin/thread.h>
 #include <boost/intrusive/list.hpp>
 
-#include "threads/work_queue.h"
+#include "connection.h"
 
 namespace Lumarin {
 namespace Http {

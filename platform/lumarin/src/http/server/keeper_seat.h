@@ -2,10 +2,10 @@
 
 #include <boost/intrusive/list_hook.hpp>
 
-#include "connection.h"
-
 namespace Lumarin {
 namespace Http {
+
+class Connection;
 
 // The right of a pool thread to keep a connection between its requests. It belongs to that thread.
 //

@@ -18,7 +18,7 @@
 #include <boost/asio/steady_timer.hpp>
 
 #include "base/file_descriptor.h"
-#include "claim.h"
+#include "connection.h"
 #include "http/socket_address.h"
 #include "threads/io_context.h"
 #include "threads/pool_work.h"
@@ -99,9 +99,11 @@ namespace {
 
 typedef asio::io_context::executor_type Executor;
 
-// How often deadlines are looked at.
-const std::chrono::milliseconds TICK(1000);
-const std::chrono::milliseconds QUICK_TICK(250);  // while clients have to wait for each other
+// How often deadlines are looked at, and whether threads are short.
+const std::chrono::milliseconds TICK(250);
+
+// So many clients are let in before the loop looks after those that it has.
+const int MOST_AT_ONCE = 32;
 
 const long long SECOND = 1000000;
 const long long MEGABYTE = 1024 * 1024;
@@ -163,6 +165,7 @@ public:
    bool HasHandler(const RequestHandler* handler) override { return handler == _currentHandler; }
    Service::Logger* GetLogger() override { return _logger; }
    const Limits& GetLimits() override { return _limits; }
+   bool IsCrowded() override { return _isCrowded; }
    void WarnOfShortage(Shortage what) override;
    void Forget(Connection* connection) override;
 
@@ -188,12 +191,13 @@ private:
    const Ref<Service::Logger> _logger;
    const Limits _limits;
    std::atomic<const RequestHandler*> _currentHandler{nullptr};  // _handler, for who only compares
+   std::atomic<bool> _isCrowded{false};                          // since the last tick, or before
 
    std::mutex _mutex;  // guards all that follows
    Ref<RequestHandler> _handler;
    std::shared_ptr<Listener> _listener;  // null while stopped
    bool _isPaused = false;               // accepts nobody until the next tick, or until a connection ends
-   bool _isCrowded = false;              // somebody had to wait at the last tick
+   bool _hasEnded = false;               // a connection has, since somebody was last let in or not
    long long _nextWarning = 0;           // of a shortage
    RefHashMap<Connection*, Connection> _connections;
    asio::basic_waitable_timer<std::chrono::steady_clock, asio::wait_traits<std::chrono::steady_clock>,
@@ -245,6 +249,7 @@ void Server::GetHandler(Ref<RequestHandler>& out) {
 void Server::Forget(Connection* connection) {
    std::lock_guard<std::mutex> lock(_mutex);
    _connections.erase(connection);
+   _hasEnded = true;
    if (std::exchange(_isPaused, false))  // there is a descriptor
       AwaitClients();
 }
@@ -261,7 +266,7 @@ void Server::AwaitClients() {
 
 void Server::OnClients(const Listener* listener) {
    Next next = Next::Accept;
-   while (next == Next::Accept)  // what it throws ends only that connection
+   for (int i = 0; i < MOST_AT_ONCE && next == Next::Accept; ++i)  // what it throws ends only that connection
       ContainExceptions([&] { next = Accept(listener); },
                         [](const char* error) {
                            Claim::MakeRoom(Shortage::Memory);
@@ -269,7 +274,7 @@ void Server::OnClients(const Listener* listener) {
                         });
    std::lock_guard<std::mutex> lock(_mutex);
    if (listener == _listener.get()) {
-      _isPaused = next == Next::Pause && AwaitTick();
+      _isPaused = next == Next::Pause && !_hasEnded && AwaitTick();
       if (!_isPaused)
          AwaitClients();
    }
@@ -279,6 +284,7 @@ Server::Next Server::Accept(const Listener* listener) {
    std::unique_lock<std::mutex> lock(_mutex);
    if (listener != _listener.get())
       return Next::Pause;
+   _hasEnded = false;
    const int file = _listener->native_handle();
    pollfd client = {file, POLLIN, 0};
    if (!HasDescriptor(file, LEFT_FILES) && poll(&client, 1, 0) > 0) {
@@ -301,8 +307,7 @@ Server::Next Server::Accept(const Listener* listener) {
 void Server::Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer) {
    SocketAddress own;
    getsockname(socket.Get(), own.Get(), &own.length);
-   Ref<Connection> connection;
-   CreateConnection(std::move(socket), peer.Describe(), own.Describe(), this, connection);
+   const Ref<Connection> connection(new Connection(std::move(socket), peer.Describe(), own.Describe(), this));
    {
       std::lock_guard<std::mutex> lock(_mutex);
       if (listener != _listener.get() || !AwaitTick())
@@ -314,6 +319,7 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
 
 // Frees descriptors for the next clients.
 Server::Next Server::MakeRoom() {
+   _isCrowded = true;
    if (Claim::MakeRoom(Shortage::Descriptors))
       return Next::Accept;
    WarnOfShortage(Shortage::Descriptors);
@@ -347,7 +353,7 @@ bool Server::AwaitTick() {
    if (_ticking)
       return true;
    const auto await = [this] {
-      _clock.expires_after(_isCrowded ? QUICK_TICK : TICK);
+      _clock.expires_after(TICK);
       _clock.async_wait(asio::bind_allocator(
          EventMemory::Allocator<char>(&_clockMemory),
          [self = Ref<Server>(this)](const boost::system::error_code&) { self->OnTick(); }));
@@ -358,14 +364,13 @@ bool Server::AwaitTick() {
 }
 
 void Server::OnTick() {
-   const bool isPoolWanted = IsPoolWanted();
-   if (isPoolWanted)
+   _isCrowded = false;
+   if (IsPoolWanted())
       Claim::MakeRoom(Shortage::Threads);
    RefVector<Connection> connections;
    {
       std::lock_guard<std::mutex> lock(_mutex);
       _ticking = false;
-      _isCrowded = _isPaused || isPoolWanted;
       if (_isPaused && _listener) {
          _isPaused = false;
          AwaitClients();
