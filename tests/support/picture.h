@@ -3,11 +3,9 @@
 // What a client knows of the objects of one filter, from nothing but updates; and what it should know, worked
 // out from the spec and the objects in the plainest way.
 //
-//    Picture picture(spec);
+//    Picture picture(spec, version);
 //    picture.Apply(filterUpdate);
-//    EXPECT_EQ(picture.objects, GetTruePicture(network, spec).objects);
-//
-// Either may be that of a client of an older version.
+//    EXPECT_EQ(picture.objects, GetTruePicture(network, spec, version).objects);
 
 #include <algorithm>
 #include <map>
@@ -26,9 +24,10 @@ class Picture {
 public:
    typedef Tavor::Core::PropertyCollector Collector;
 
-   // Without a spec, no path is requested that lies below another.
-   explicit Picture(FilterSpec* spec = nullptr, Tavor::Version* version = nullptr) : _version(version) {
-      for (int i = 0; spec && i < spec->GetPropSet()->GetLength(); i++)
+   // For when no path is requested that lies below another.
+   Picture() = default;
+   Picture(FilterSpec* spec, Tavor::Version* version) : _version(version) {
+      for (int i = 0; i < spec->GetPropSet()->GetLength(); i++)
          for (const Tavor::PropertyPath& path : spec->GetPropSet()->GetAt(i)->GetPathSet()->GetItems())
             _requested.insert(path);
    }
@@ -108,7 +107,7 @@ private:
    }
 
    Tavor::PropertySet _requested;
-   Tavor::Version* _version;
+   Tavor::Version* _version = nullptr;
 };
 
 // Follows a spec as its words say. It knows no versions, and no `length`.
