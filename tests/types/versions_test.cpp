@@ -107,6 +107,17 @@ TEST(VersionMapTest, NamespaceBelongsToTheFirstClaimUntilALegacyVersionTakesIt) 
    EXPECT_EQ(nullptr, FindVersion("claim", "3.0"));
 }
 
+// Nobody catches it while a program loads: its text is all that there is.
+TEST(VersionMapTest, NamesBothVersionsThatWantOneId) {
+   AddVersion("twice.a", "twice", "1.0");
+   try {
+      AddVersion("twice.b", "twice", "1.0");
+      ADD_FAILURE();
+   } catch (const Lumarin::AlreadyExistsException& e) {
+      EXPECT_STREQ(e.what(), "Already exists: the id twice/1.0 of the version twice.b is that of twice.a");
+   }
+}
+
 TEST(VersionMapTest, RefusesANamespaceThatStandsForAnothersTwin) {
    AddVersion("pair.a", "pair");
    EXPECT_THROW(AddVersion("pair.b", "internalpair", "", true), Lumarin::AlreadyExistsException);

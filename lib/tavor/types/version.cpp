@@ -194,13 +194,20 @@ void VersionMapImpl::AddVersion(const std::string& name, const std::string& wsdl
       FileNamespaceNoLock(version);
 }
 
+// Versions are declared while a program loads, where nobody catches anything: the text must tell what stops
+// it.
+[[noreturn]] void ThrowTaken(const std::string& what, Version* version, Version* owner) {
+   throw Lumarin::AlreadyExistsException(what + " of the version " + version->GetName() + " is that of " +
+                                         owner->GetName());
+}
+
 void VersionMapImpl::FileVersionIdNoLock(VersionImpl* version) {
    const std::string key = GetEffectiveNamespace(version) + "/" + version->GetVersionId();
    const std::pair<std::string, Version*> entries[] = {{key, version},
                                                        {sInternalPrefix + key, version->GetTwin()}};
    for (const auto& [name, owner] : entries) {
-      if (_versionIds.Find(name) != nullptr)
-         throw Lumarin::AlreadyExistsException();
+      if (Version* first = _versionIds.Find(name))
+         ThrowTaken("the id " + name, version, first);
       _versionIds.Set(name, owner);
    }
 }
@@ -214,7 +221,7 @@ void VersionMapImpl::FileNamespaceNoLock(VersionImpl* version) {
    // One of the two names may be the other form of a third one: "x", "internalx", "internalinternalx".
    const bool isPair = owner == nullptr ? ownerTwin == nullptr : !owner->IsInternal();
    if (!isPair || (owner != nullptr && owner->IsLegacy() && version->IsLegacy()))
-      throw Lumarin::AlreadyExistsException();
+      ThrowTaken("the namespace " + name, version, owner != nullptr ? owner : ownerTwin);
    if (owner != nullptr && !version->IsLegacy())
       return;
    _namespaces.Set(name, version);
