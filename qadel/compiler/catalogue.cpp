@@ -7,7 +7,7 @@
 #include "builtin.h"
 #include "parser.h"
 #include "resolver.h"
-#include "text.h"
+#include "wireChecks.h"
 
 namespace Qadel {
 
@@ -27,6 +27,7 @@ const File& Catalogue::Load(const std::string& path, const Position& importedAt)
    file->path = path.substr(0, path.rfind('.'));
    const std::string fullPath = FindFile(path, importedAt);
    _fullPaths.push_back(fullPath);
+   file->fullPath = fullPath;
    std::ostringstream text;
    text << std::ifstream(fullPath).rdbuf();
    Parse(fullPath, text.str(), *file);
@@ -34,6 +35,8 @@ const File& Catalogue::Load(const std::string& path, const Position& importedAt)
       import.file = &Load(import.path, import.position);
    Define(*file);
    Resolve(*this, *file);
+   _loadedFiles.push_back(file.get());
+   CheckWire(_loadedFiles);
    entry->second = std::move(file);
    return *entry->second;
 }
@@ -75,22 +78,11 @@ T* Catalogue::Find(const std::map<std::string, T*>& known, const std::string& na
    }
 }
 
-void Catalogue::ClaimWireName(const std::string& kind, const std::string& name, const Version& version,
-                              const Position& position) {
-   if (!_wireNames.insert(kind + " " + name + " " + version.name).second)
-      throw Error(position, "a second " + kind + " " + name + " on the wire in " + version.name);
-}
-
-std::set<std::string> Catalogue::GetCppNames() const {
-   std::set<std::string> names;
-   for (const auto& [name, type] : _types) {
-      names.insert(type->cppName);
-      for (const Field& field : type->fields)
-         names.insert(type->cppName + "::Get" + Capitalize(field.name));
-      for (const Method& method : type->methods)
-         names.insert(type->cppName + "::" + Capitalize(method.name));
-   }
-   return names;
+std::vector<const Type*> Catalogue::GetTypes() const {
+   std::vector<const Type*> types;
+   for (const auto& [name, type] : _types)
+      types.push_back(type);
+   return types;
 }
 
 template Type* Catalogue::Find(const std::map<std::string, Type*>&, const std::string&, std::string);

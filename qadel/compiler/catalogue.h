@@ -2,10 +2,10 @@
 
 #include <map>
 #include <memory>
-#include <set>
 #include <string>
 #include <vector>
 
+#include "claims.h"
 #include "model.h"
 
 namespace Qadel {
@@ -30,15 +30,13 @@ public:
       return Find(_versions, name, scope);
    }
 
-   // Notes that a type or method has this name on the wire. There can be one of each kind in a version.
-   void ClaimWireName(const std::string& kind, const std::string& name, const Version& version,
-                      const Position& position);
+   // The C++ names outside all classes.
+   Claims& GetGlobalNames() { return _globalNames; }
 
    // All files that were read.
    const std::vector<std::string>& GetFullPaths() const { return _fullPaths; }
 
-   // The C++ names of all types and getters.
-   std::set<std::string> GetCppNames() const;
+   std::vector<const Type*> GetTypes() const;
 
 private:
    template<class T>
@@ -52,7 +50,8 @@ private:
    std::map<std::string, std::unique_ptr<File>> _files;  // null while a file's imports are being read
    std::map<std::string, Type*> _types;
    std::map<std::string, Version*> _versions;
-   std::set<std::string> _wireNames;
+   Claims _globalNames;
+   std::vector<const File*> _loadedFiles;  // each behind those that it imports
 };
 
 }  // namespace Qadel

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
+#include "reservedNames.h"
 #include "text.h"
 
 namespace Qadel {
@@ -35,26 +36,63 @@ std::string GetNamespace(const Type& type) {
    return type.outer ? GetNamespace(*type.outer) : GetScope(type.cppName);
 }
 
-std::string CppNames::GetName(const std::string& fullName, const std::string& scope) const {
-   // The longest common scope leaves the shortest name, unless something nearer has the same first name.
-   for (std::string common = scope; !common.empty(); common = GetScope(common)) {
-      if (fullName.compare(0, common.size() + 2, common + "::") != 0)
-         continue;
-      const std::string shortName = fullName.substr(common.size() + 2);
-      const std::string firstName = shortName.substr(0, shortName.find("::"));
-      bool isHidden = false;
-      for (std::string inner = scope; inner != common; inner = GetScope(inner))
-         isHidden = isHidden || _knownNames.count(inner + "::" + firstName) != 0;
-      if (!isHidden)
-         return shortName;
+CppNames::CppNames(const std::vector<const Type*>& types) : _typeNames{"std", "boost", "Lumarin", "Tavor"} {
+   for (const Type* type : types) {
+      _types[type->cppName] = type;
+      for (std::string name = type->cppName; !name.empty(); name = GetScope(name))
+         _typeNames.insert(GetLastName(name));
+      for (const Field& field : type->fields)
+         _memberNames.insert(type->cppName + "::" + GetGetterName(field, *type));
+      for (const Method& method : type->methods)
+         _memberNames.insert(type->cppName + "::" + Capitalize(method.name));
    }
-   return fullName;
+   for (const std::string& name : _memberNames)
+      _hiddenNames.insert(GetLastName(name));
+   for (const auto& [name, type] : _types)
+      if (GetScope(name) != "Tavor")
+         _hiddenNames.insert(GetLastName(name));
 }
 
-bool CppNames::IsHidden(const std::string& libraryName) const {
-   return std::any_of(_knownNames.begin(), _knownNames.end(), [&libraryName](const std::string& known) {
-      return GetLastName(known) == libraryName && known != "Tavor::" + libraryName;
-   });
+// The full name of what the name means in that scope, which in a class may come from its bases. Empty when it
+// means nothing there.
+std::string CppNames::FindMeaning(const std::string& scope, const std::string& name) const {
+   const std::string ownName = scope + "::" + name;
+   if (_memberNames.count(ownName) || _types.count(ownName))
+      return ownName;
+   const auto found = _types.find(scope);
+   if (found == _types.end() || found->second->kind == Type::ENUM)
+      return "";
+   if (GetLastName(scope) == name)
+      return scope;
+   const Type& type = *found->second;
+   if (type.base)
+      return FindMeaning(type.base->cppName, name);
+   return FindInheritedMember(type.kind, name) || IsLibraryBase(type.kind, name) ? "Tavor::" + name : "";
+}
+
+std::string CppNames::GetName(const std::string& fullName, const std::string& scope) const {
+   // The longest common scope leaves the shortest name, unless something nearer has the same first name.
+   std::string common = scope;
+   while (!common.empty() && fullName.compare(0, common.size() + 2, common + "::") != 0)
+      common = GetScope(common);
+   for (; !common.empty(); common = GetScope(common)) {
+      const std::string shortName = fullName.substr(common.size() + 2);
+      if (!IsHiddenBetween(scope, common, shortName))
+         return shortName;
+   }
+   return (IsHiddenBetween(scope, "", fullName) ? "::" : "") + fullName;
+}
+
+// Whether the first part of the name means something in an inner scope that it doesn't mean in the outer one.
+bool CppNames::IsHiddenBetween(const std::string& inner, const std::string& outer,
+                               const std::string& name) const {
+   const std::string firstName = name.substr(0, name.find("::"));
+   for (std::string scope = inner; scope != outer; scope = GetScope(scope)) {
+      const std::string meaning = FindMeaning(scope, firstName);
+      if (!meaning.empty() && meaning != (outer.empty() ? "" : outer + "::") + firstName)
+         return true;
+   }
+   return false;
 }
 
 std::string CppNames::GetItem(const Field& field, const std::string& scope) const {
@@ -94,27 +132,36 @@ std::string CppNames::GetParameter(const Field& field, const std::string& scope)
    return isCheap ? value : "const " + value + "&";
 }
 
+std::string CppNames::GetParameterName(const Field& field) const {
+   static const std::set<std::string> taken = {"result", "completion", "item"};  // by a stub's operations
+   const std::string& name = field.name;
+   return taken.count(name) || _typeNames.count(name) || IsReserved(name) ? name + "_" : name;
+}
+
+std::vector<std::string> CppNames::ListParameters(const std::vector<const Field*>& fields,
+                                                  const std::string& scope) const {
+   std::vector<std::string> parameters;
+   std::set<std::string> names;
+   for (const Field* field : fields) {
+      const std::string name = GetParameterName(*field);
+      if (!names.insert(name).second)
+         throw Error(field->position, "a second parameter " + name + " in C++");
+      parameters.push_back(GetParameter(*field, scope) + " " + name);
+   }
+   return parameters;
+}
+
 bool IsReference(const Field& field) {
    return field.Has(F_ARRAY) || !(IsHeldByValue(*field.type.target) || field.Has(F_STRING_LINK));
+}
+
+bool ReturnsObject(const Method& method) {
+   return method.result.type->kind != Type::VOID && IsReference(method.result);
 }
 
 std::string GetGetterName(const Field& field, const Type& owner) {
    return (owner.kind == Type::MANAGED && field.type->name == "boolean" ? "Is" : "Get") +
           Capitalize(field.name);
-}
-
-std::string GetParameterName(const std::string& name) {
-   static const std::set<std::string> keywords = {
-      "and",      "and_eq",  "asm",       "auto",     "bitand",    "bitor",    "bool",     "break",
-      "case",     "catch",   "char",      "class",    "compl",     "const",    "continue", "default",
-      "delete",   "do",      "double",    "else",     "enum",      "explicit", "export",   "extern",
-      "false",    "float",   "for",       "friend",   "goto",      "if",       "inline",   "int",
-      "long",     "mutable", "namespace", "new",      "noexcept",  "not",      "not_eq",   "nullptr",
-      "operator", "or",      "or_eq",     "private",  "protected", "public",   "register", "return",
-      "short",    "signed",  "sizeof",    "static",   "struct",    "switch",   "template", "this",
-      "throw",    "true",    "try",       "typedef",  "typeid",    "typename", "union",    "unsigned",
-      "using",    "virtual", "void",      "volatile", "while",     "xor",      "xor_eq"};
-   return keywords.count(name) ? name + "_" : name;
 }
 
 std::string JoinNames(const std::string& name) {
@@ -137,8 +184,14 @@ std::string GetDispatchName(const Type& type) {
    return "Dispatch" + JoinNames(type.cppName.substr(GetNamespace(type).size()));
 }
 
+std::string GetEnumerator(const std::string& tag) {
+   const std::string name = Capitalize(tag);
+   return IsReserved(name) ? name + "_" : name;
+}
+
 std::string GetTagName(const Type& type, const std::string& tag) {
-   return ToUpper(GetLastName(type.cppName)) + "_" + ToUpper(tag);
+   const std::string name = ToUpper(GetLastName(type.cppName)) + "_" + ToUpper(tag);
+   return IsReserved(name) ? name + "_" : name;
 }
 
 std::string GetRecordName(const Type& type) {

@@ -1,13 +1,15 @@
 #include "dataWriter.h"
 
 #include "recordWriter.h"
+#include "reservedNames.h"
 #include "text.h"
 
 namespace Qadel {
 namespace {
 
 std::string GetMemberName(const Field& field) {
-   return "_" + field.name;
+   const std::string name = "_" + field.name;
+   return IsReserved(name) ? name + "_" : name;
 }
 
 // All objects have the fields of DynamicData, and hardly one sets them. Their members stand apart, in a
@@ -146,11 +148,7 @@ private:
    }
 
    std::string ListConstructorParameters() const {
-      std::vector<std::string> parameters;
-      for (const Field* field : GetConstructorFields(_type))
-         parameters.push_back(_names.GetParameter(*field, _type.cppName) + " " +
-                              GetParameterName(field->name));
-      return Join(parameters, ", ");
+      return Join(_names.ListParameters(GetConstructorFields(_type), _type.cppName), ", ");
    }
 
    std::string DeclareFieldwiseConstructor() const {
@@ -166,11 +164,11 @@ private:
       std::vector<std::string> initializers;
       std::vector<std::string> baseArguments;
       for (const Field* field : GetConstructorFields(*_type.base.target))
-         baseArguments.push_back(GetParameterName(field->name));
+         baseArguments.push_back(_names.GetParameterName(*field));
       if (!baseArguments.empty())
          initializers.push_back(_values.at("base") + "(" + Join(baseArguments, ", ") + ")");
       for (const Field& field : _type.fields)
-         initializers.push_back(GetMemberName(field) + "(" + GetParameterName(field.name) + ")");
+         initializers.push_back(GetMemberName(field) + "(" + _names.GetParameterName(field) + ")");
       const std::string head =
          _values.at("path") + "::" + _values.at("name") + "(" + ListConstructorParameters() + ")";
       const std::string list = Join(initializers, ", ") + " {}";
@@ -183,7 +181,7 @@ private:
    std::map<std::string, std::string> GetFieldValues(const Field& field) const {
       std::map<std::string, std::string> values = _values;
       values["Field"] = Capitalize(field.name);
-      values["parameter"] = GetParameterName(field.name);
+      values["parameter"] = _names.GetParameterName(field);
       values["get"] = "return " + GetMember(field) + (IsReference(field) ? ".Get();" : ";");
       values["set"] = ChangeMember(field) + (IsReference(field) ? ".Set(" + values["parameter"] + ");"
                                                                 : " = " + values["parameter"] + ";");
@@ -331,7 +329,7 @@ std::string DeclareEnum(const Type& type) {
    std::vector<std::string> values;
    std::string tags;
    for (const std::string& tag : type.tags) {
-      values.push_back(Capitalize(tag));
+      values.push_back(GetEnumerator(tag));
       tags += indent + constant + " const char* " + GetTagName(type, tag) + " = " + Quote(tag) + ";\n";
    }
    return FormatComment(type.comment, indent) + indent + "enum class " + name + " { " + Join(values, ", ") +

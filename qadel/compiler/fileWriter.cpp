@@ -30,6 +30,16 @@ std::string CloseNamespace(const std::string& name) {
    return text + "\n";
 }
 
+// All that the type's class names: fields, parameters and results.
+template<class Visit>
+void VisitFields(const Type& type, Visit visit) {
+   std::for_each(type.fields.begin(), type.fields.end(), visit);
+   for (const Method& method : type.methods) {
+      visit(method.result);
+      std::for_each(method.parameters.begin(), method.parameters.end(), visit);
+   }
+}
+
 class FileWriter {
 public:
    FileWriter(const File& file, const CppNames& names) : _file(file), _names(names) {}
@@ -93,8 +103,8 @@ private:
       for (const auto& type : _file.types) {
          hasManaged = hasManaged || type->kind == Type::MANAGED;
          hasFaults = hasFaults || type->kind == Type::FAULT;
-         for (const Field& field : type->fields)
-            hasFaults = hasFaults || field.type->kind == Type::FAULT;
+         VisitFields(*type,
+                     [&](const Field& field) { hasFaults = hasFaults || field.type->kind == Type::FAULT; });
       }
       std::string text = "#include <tavor/catalogue.h>\n";
       text += hasFaults ? "#include <tavor/fault.h>\n" : "";
@@ -152,11 +162,7 @@ private:
       };
       for (const auto& type : _file.types) {
          defined.insert(type.get());
-         std::for_each(type->fields.begin(), type->fields.end(), use);
-         for (const Method& method : type->methods) {
-            use(method.result);
-            std::for_each(method.parameters.begin(), method.parameters.end(), use);
-         }
+         VisitFields(*type, use);
       }
       return ForEachNamespace(true, [&later](const Type& type) {
          return later.count(&type) ? "class " + GetLastName(type.cppName) + ";\n" : std::string();

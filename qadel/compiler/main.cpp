@@ -67,7 +67,7 @@ void UpdateFile(const std::string& path, const std::string& text) {
 void Compile(const Options& options) {
    Qadel::Catalogue catalogue(options.includeFolders);
    const Qadel::File& file = catalogue.Load(options.description, {options.description, 0});
-   const Qadel::CppNames names(catalogue.GetCppNames());
+   const Qadel::CppNames names(catalogue.GetTypes());
    const std::string output = options.outputFolder + "/" + file.path;
    UpdateFile(output + ".h", WriteHeader(file, names));
    UpdateFile(output + ".cpp", WriteSource(file, names, options.registersItself));

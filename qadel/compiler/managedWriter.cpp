@@ -36,23 +36,6 @@ std::vector<Operation> GetOperations(const Type& type) {
    return operations;
 }
 
-// Behind the parameters of a method, its operations have some of their own.
-std::string GetArgumentName(const Field& parameter) {
-   static const std::set<std::string> taken = {"result", "completion", "item"};
-   return taken.count(parameter.name) ? parameter.name + "_" : GetParameterName(parameter.name);
-}
-
-// A comment on the arguments that look required, and can be null all the same.
-std::string WarnOfNull(const Operation& operation) {
-   std::vector<std::string> names;
-   for (const Field& parameter : operation.parameters)
-      if (IsReference(parameter) && !parameter.Has(F_OPTIONAL) && !parameter.isDemanded)
-         names.push_back("`" + GetArgumentName(parameter) + "`");
-   return names.empty()
-             ? ""
-             : " Not demanded with '!', so null when a call lacks it: " + Join(names, ", ") + ".\n";
-}
-
 class ManagedWriter {
 public:
    ManagedWriter(const Type& type, const CppNames& names)
@@ -93,7 +76,7 @@ public:
 // Each call has a second form that returns at once and tells its completion how the call ended.
 class $stub : public virtual $name, public $stubBase {
 public:
-   using $stubBaseName::$stubBaseName;
+   using $stubBase::$stubBaseName;
 )");
       for (const Operation& operation : GetOperations(_type))
          text += "\n   " + WriteHead(operation, "", _type.cppName) + " override;\n   " +
@@ -116,12 +99,22 @@ Tavor::Type* $path::_GetType() {
 private:
    std::string Fill(const char* text) const { return Qadel::Fill(text, _values); }
 
-   std::vector<std::string> ListParameters(const Operation& operation) const {
-      std::vector<std::string> parameters;
+   // A comment on the arguments that look required, and can be null all the same.
+   std::string WarnOfNull(const Operation& operation) const {
+      std::vector<std::string> names;
       for (const Field& parameter : operation.parameters)
-         parameters.push_back(_names.GetParameter(parameter, _type.cppName) + " " +
-                              GetArgumentName(parameter));
-      return parameters;
+         if (IsReference(parameter) && !parameter.Has(F_OPTIONAL) && !parameter.isDemanded)
+            names.push_back("`" + _names.GetParameterName(parameter) + "`");
+      return names.empty()
+                ? ""
+                : " Not demanded with '!', so null when a call lacks it: " + Join(names, ", ") + ".\n";
+   }
+
+   std::vector<std::string> ListParameters(const Operation& operation) const {
+      std::vector<const Field*> fields;
+      for (const Field& parameter : operation.parameters)
+         fields.push_back(&parameter);
+      return _names.ListParameters(fields, _type.cppName);
    }
 
    std::string WriteHead(const Operation& operation, const std::string& className,
@@ -147,7 +140,7 @@ private:
       const std::string method = _values.at("table") + "[" + std::to_string(operation.index) + "]";
       std::string arguments;
       for (const Field& parameter : operation.parameters)
-         arguments += ", " + GetArgumentName(parameter);
+         arguments += ", " + _names.GetParameterName(parameter);
 
       std::string call = "Tavor::CallMethod(this, " + method + arguments + ")";
       if (operation.result.isNeverNull)

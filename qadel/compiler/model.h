@@ -116,7 +116,8 @@ struct Import {
 
 // One description file.
 struct File {
-   std::string path;     // below its include folder, without its ending: qadel/core/base
+   std::string path;  // below its include folder, without its ending: qadel/core/base
+   std::string fullPath;
    std::string comment;  // what opens the file
    std::vector<Import> imports;
    std::vector<std::unique_ptr<Version>> versions;

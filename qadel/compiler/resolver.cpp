@@ -25,7 +25,7 @@ public:
          ResolveMembers(*type);
       }
       for (const auto& type : _file.types)
-         CheckMembers(*type);
+         CheckMembers(*type, _catalogue.GetGlobalNames());
    }
 
 private:
@@ -58,7 +58,6 @@ private:
       if (type.since.name.empty())
          throw Error(type.position, type.name + " has no version: write 'since' behind it or above");
       ResolveVersion(type.since, type.name);
-      _catalogue.ClaimWireName("type", type.wireName, *type.since.target, type.position);
       ResolveBase(type);
    }
 
@@ -131,7 +130,6 @@ private:
    void ResolveMethod(Method& method, const Type& type) {
       const std::string& scope = type.name;
       ResolveVersion(method.since, scope);
-      _catalogue.ClaimWireName("method", method.wireName, *method.since.target, method.position);
       ResolveTypeName(method.result.type, scope);
       if (method.result.type->kind == Type::VOID && method.result.flags != 0)
          throw Error(method.result.type.position, "void stands alone");

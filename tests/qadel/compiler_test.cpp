@@ -1,55 +1,11 @@
 // What qadelc says about descriptions that make no sense, and how what it writes fits into a build.
 
-#include <gtest/gtest.h>
-#include <sys/wait.h>
-
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <string>
-
-#include "support/builtProgram.h"
+#include "compiler.h"
 
 namespace {
 
-namespace fs = std::filesystem;
-
-// The exit code and what the program printed.
-std::string RunProgram(const std::string& name, const std::string& arguments) {
-   const Lumarin::System::SysCommandSpec program = BuiltProgram(name);
-   std::string command = program.command;
-   for (const std::string& argument : program.arguments)
-      command += " " + argument;
-   FILE* output = popen((command + " " + arguments + " 2>&1").c_str(), "r");
-   std::string text;
-   for (int c; (c = fgetc(output)) != EOF;)
-      text += static_cast<char>(c);
-   const int status = pclose(output);
-   return std::to_string(WEXITSTATUS(status)) + " " + text;
-}
-
-class CompilerTest : public testing::Test {
-protected:
-   CompilerTest() {
-      std::string name = fs::temp_directory_path() / "qadelc.XXXXXX";
-      _folder = mkdtemp(name.data());
-   }
-   ~CompilerTest() override { fs::remove_all(_folder); }
-
-   void Write(const std::string& name, const std::string& text) { std::ofstream(_folder / name) << text; }
-
-   // The exit code and what the compiler printed, with the folder's name taken out.
-   std::string Compile(const std::string& name) {
-      const std::string folder = _folder.string();
-      std::string text =
-         RunProgram("qadelc", "-I " + folder + " -I " TEST_DATA_DIR "/../.. -o " + folder + "/out " + name);
-      for (size_t at; (at = text.find(folder + "/")) != std::string::npos;)
-         text.erase(at, folder.size() + 1);
-      return text;
-   }
-
-   fs::path _folder;
-};
+// Ends what qadelc says about names that C++ has no room for.
+#define RENAME ". Rename it; behind a type or method, 'as' keeps the name on the wire"
 
 TEST_F(CompilerTest, MessagesNameFileLineAndFault) {
    const std::string head =
@@ -72,16 +28,36 @@ TEST_F(CompilerTest, MessagesNameFileLineAndFault) {
       {"data A {\n  int a;\n  int a;\n}", "6: a second member a"},
       {"enum A { b, B }", "4: a second tag B"},
       {"managed A {\n  int b;\n  int getB();\n}",
-       "6: the method getB needs the C++ name GetB, which the field b has"},
-      {"data A {\n  int b;\n  int B;\n}", "6: the field B needs the C++ name GetB, which the field b has"},
+       "6: the method getB needs the C++ name GetB, which the field b has" RENAME},
+      {"data A {\n  int b;\n  int B;\n}",
+       "6: the field B needs the C++ name GetB, which the field b has" RENAME},
       {"data A {\n  int b;\n}\ndata B : A;\ndata C : B {\n  int b;\n}",
-       "9: the field b needs the C++ name GetB, which the field b of acme.A has"},
-      {"fault A {\n  string msg;\n}", "5: the field msg needs the C++ name GetMsg, which every fault has"},
+       "9: the field b needs the C++ name GetB, which the field b of acme.A has" RENAME},
+      {"fault A {\n  string msg;\n}",
+       "5: the field msg needs the C++ name GetMsg, which every fault has" RENAME},
       {"data A {\n  int refCount;\n}",
-       "5: the field refCount needs the C++ name GetRefCount, which every object has"},
+       "5: the field refCount needs the C++ name GetRefCount, which every object has" RENAME},
       {"managed Port {\n  void port();\n}",
-       "5: the method port needs the C++ name Port, which the type acme.Port has"},
-      {"data Set {\n  int a;\n}", "4: the type acme.Set needs the C++ name Set, which every data type has"},
+       "5: the method port needs the C++ name Port, which the type acme.Port has" RENAME},
+      {"data Set {\n  int a;\n}",
+       "4: the type acme.Set needs the C++ name Set, which every data type has" RENAME},
+      {"data A {\n  int class;\n  int class_;\n}", "6: a second parameter class_ in C++"},
+      {"data class;",
+       "4: the type acme.class needs the C++ name Acme::class, which is a word of C++ or a macro of its "
+       "headers" RENAME},
+      {"data A {\n  data EOF;\n}",
+       "5: the type acme.A.EOF needs the C++ name EOF, which is a word of C++ or a "
+       "macro of its headers" RENAME},
+      {"data Tavor;",
+       "4: the type acme.Tavor needs the C++ name Acme::Tavor, which hides the namespace Tavor" RENAME},
+      {"enum A { b_c }\nenum A_b { c }",
+       "5: the tag c of acme.A_b needs the C++ name Acme::A_B_C, which the tag b_c of acme.A has" RENAME},
+      {"managed A {\n  void unlock();\n}",
+       "5: the method unlock needs the C++ name Unlock, which every managed object has" RENAME},
+      {"managed A {\n  boolean unlocked;\n}",
+       "5: the field unlocked needs the C++ name IsUnlocked, which every managed object has" RENAME},
+      {"managed A {\n  void run();\n}\nmanaged B : A {\n  void run() as \"RunB\";\n}",
+       "8: the method run needs the C++ name Run, which the method run of acme.A has" RENAME},
       {"// C:\\ \ndata A;",
        "4: a comment must not end in a backslash: in C++ it would swallow the next line"},
       {"data A {\n  link B b;\n}\ndata B {\n  int key;\n}",
@@ -101,14 +77,71 @@ TEST_F(CompilerTest, MessagesNameFileLineAndFault) {
       {"managed A {\n  void b() throws A;\n}", "5: acme.A is no fault"},
       {"managed A {\n  void b() requires \"X\" on string;\n}", "5: string is no managed type"},
       {"managed A {\n  task int b;\n}", "5: only a method is internal or a task"},
-      {"managed A {\n  void b() as \"C\";\n  void c();\n}",
-       "6: a second method C on the wire in qadel.version.version1"},
       {"import \"a.qadel\";", "4: a.qadel imports itself"},
       {"import \"b.qadel\";", "4: no file b.qadel in the include folders"},
    };
    for (const auto& c : cases) {
       Write("a.qadel", head + c.text);
       EXPECT_EQ(Compile("a.qadel"), std::string("1 a.qadel:") + c.message + "\n") << c.text;
+   }
+}
+
+TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
+   const std::string core = "includes qadel.version.version0, qadel.query.version.version1, ";
+   const std::string head =
+      "import \"qadel/core/faults.qadel\";\nimport \"qadel/core/propertyCollector.qadel\";\n"
+      "version acme.v1 { service \"acme\"; id \"1\"; " +
+      core +
+      "v1; }\n"
+      "version acme.v2 { service \"acme\"; id \"2\"; " +
+      core +
+      "v1, v2; }\n"
+      "namespace acme = Acme;\nsince v1;\n";
+   const struct {
+      std::string text;  // from line 7 on
+      std::string message;
+   } cases[] = {
+      {"version acme.v3 { service \"acme\"; id \"2\"; includes v3; }",
+       "7: acme.v3 has the namespace \"acme\" and the id \"2\", and so has acme.v2: peers could not tell "
+       "them apart"},
+      {"managed A {\n  task A run();\n}",
+       "8: the task run needs a name on the wire that ends in _Task: write 'as \"Run_Task\"' behind it"},
+      {"managed A {\n  void run(int _this);\n}",
+       "8: a call names its object by _this: call the parameter otherwise"},
+      {"managed A {\n  void fetch();\n}",
+       "8: a second method Fetch on the wire in acme.v1, beside the way to read a "
+       "property: give acme.A.fetch another name there with 'as'"},
+      {"managed A {\n  void createFilter();\n}",
+       "8: a second method CreateFilter on the wire in acme.v1, beside "
+       "qadel.query.PropertyCollector.createFilter: "
+       "give acme.A.createFilter another name there with 'as'"},
+      {"managed A {\n  void b() as \"C\";\n  void c() since v2;\n}",
+       "9: a second method C on the wire in acme.v2, beside acme.A.b: give acme.A.c another name there with "
+       "'as'"},
+      {"fault NotSupported;",
+       "7: a second type NotSupported on the wire in acme.v1, beside "
+       "qadel.fault.NotSupported: give acme.NotSupported another name there with 'as'"},
+      {"enum Int { a }",
+       "7: a second type Int on the wire in acme.v1, beside the built-in int: give acme.Int another "
+       "name there with 'as'"},
+      {"data ArrayOfPorts;",
+       "7: ArrayOfPorts on the wire means an array: give acme.ArrayOfPorts another name there with 'as'"},
+      {"data A since v2;\ndata B {\n  A? a;\n}",
+       "9: acme.v1 sees the field a, but not its type acme.A: write 'since' "
+       "behind it, with the version of the type"},
+      {"data A since v2;\nmanaged B {\n  A? a();\n}",
+       "9: acme.v1 sees the method a, but not its type acme.A: write 'since' behind it, with the version of "
+       "the type"},
+      {"data A since v2;\ndata B : A;",
+       "8: acme.v1 sees the type acme.B, but not its base acme.A: write 'since' behind "
+       "it, with the version of the base"},
+      {"managed A {\n  void run(int! speed since v2);\n}",
+       "8: callers of acme.v1 can't give the parameter speed, "
+       "which '!' demands: write '?' in its place"},
+   };
+   for (const auto& c : cases) {
+      Write("a.qadel", head + c.text);
+      EXPECT_EQ(Compile("a.qadel"), "1 a.qadel:" + c.message + "\n") << c.text;
    }
 }
 
@@ -131,6 +164,23 @@ TEST_F(CompilerTest, LeavesUnchangedFilesAlone) {
    ASSERT_EQ(Compile(arguments), "0 ");
    EXPECT_EQ(fs::last_write_time(_folder / "out/a.h"), longAgo);
    EXPECT_GT(fs::last_write_time(_folder / "out/a.d"), longAgo);
+}
+
+// Names that are taken only in C++, where something else can stand for them.
+TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
+   Write("a.qadel",
+         "import \"qadel/core/base.qadel\";\nnamespace acme = Acme;\nsince qadel.version.version1;\n"
+         "enum Size { min, max, EOF }\n"
+         "data Object;\ndata Any;\n"
+         "data Crate {\n  int linux;\n  int Complex;\n  Size Size;\n  Object object;\n  Any any;\n}\n"
+         "managed Shelf {\n  Object stub(MethodFault why, int errno, Any any);\n  void open() as "
+         "\"Unlock\";\n}\n");
+   ASSERT_EQ(Compile("a.qadel"), "0 ");
+   EXPECT_EQ(CompileCpp("-fsyntax-only -include bits/stdc++.h a.cpp"), "0 ");
+   const std::string header = ReadFile(_folder / "out/a.h");
+   EXPECT_THAT(header, testing::HasSubstr("enum class Size { Min, Max, EOF_ };"));
+   EXPECT_THAT(header, testing::HasSubstr("SIZE_MIN = \"min\";"));
+   EXPECT_THAT(header, testing::HasSubstr("SIZE_MAX_ = \"max\";"));
 }
 
 TEST(LibrariesWithTypes, LiveSideBySideAndAreNeverUnloaded) {

@@ -1,0 +1,87 @@
+#include "reservedNames.h"
+
+#include <algorithm>
+#include <set>
+
+namespace Qadel {
+namespace {
+
+const std::set<std::string> KEYWORDS = {
+   "alignas",     "alignof",  "and",        "and_eq",    "asm",       "auto",         "bitand",
+   "bitor",       "bool",     "break",      "case",      "catch",     "char",         "char16_t",
+   "char32_t",    "char8_t",  "class",      "co_await",  "co_return", "co_yield",     "compl",
+   "concept",     "const",    "const_cast", "consteval", "constexpr", "constinit",    "continue",
+   "decltype",    "default",  "delete",     "do",        "double",    "dynamic_cast", "else",
+   "enum",        "explicit", "export",     "extern",    "false",     "float",        "for",
+   "friend",      "goto",     "if",         "inline",    "int",       "long",         "mutable",
+   "namespace",   "new",      "noexcept",   "not",       "not_eq",    "nullptr",      "operator",
+   "or",          "or_eq",    "private",    "protected", "public",    "register",     "reinterpret_cast",
+   "requires",    "return",   "short",      "signed",    "sizeof",    "static",       "static_assert",
+   "static_cast", "struct",   "switch",     "template",  "this",      "thread_local", "throw",
+   "true",        "try",      "typedef",    "typeid",    "typename",  "typeof",       "union",
+   "unsigned",    "using",    "virtual",    "void",      "volatile",  "wchar_t",      "while",
+   "xor",         "xor_eq",   "_Complex"};
+
+const std::set<std::string> MACROS = {
+#include "standardMacros.inc"
+};
+
+// The test of inherited names holds these lists against the library's headers.
+const struct {
+   const char* owner;
+   bool allowsOverloads;  // nobody calls the members through the class itself
+   std::set<Type::Kind> kinds;
+   std::set<std::string> members;
+   std::set<std::string> classes;
+} BASES[] = {
+   {"every object",
+    false,
+    {Type::DATA, Type::FAULT, Type::MANAGED},
+    {"CountDown", "CountUp", "DecRef", "FinalDecRef", "FirstIncRef", "GetRefCount", "IncRef", "ToString",
+     "TryIncRef"},
+    {"Object", "ObjectImpl"}},
+   {"every data type",
+    false,
+    {Type::DATA, Type::FAULT},
+    {"Fields", "Get", "IsSet", "Set", "Unset"},
+    {"Any", "DataObject"}},
+   {"every fault",
+    false,
+    {Type::FAULT},
+    {"CreateException", "Exception", "GetDynamicProperty", "GetDynamicType", "GetFaultCause",
+     "GetFaultMessage", "GetMsg", "SetDynamicProperty", "SetDynamicType", "SetFaultCause", "SetFaultMessage",
+     "SetMsg", "Throw"},
+    {"DynamicData", "MethodFault", "RuntimeFault"}},
+   {"every managed object",
+    true,
+    {Type::MANAGED},
+    {"BeforeWriteLockRelease", "DowngradeWriteLock", "FinishReading", "GetEffectiveRequestContext",
+     "IsReadLocked", "IsUnlocked", "IsWriteLocked", "LockMode", "MayKeepValues", "NotifyBeforeRelease",
+     "PendingChanges", "ReadLock", "Unlock", "UpgradeReadLock", "WriteLock"},
+    {"InvokeMixin", "ManagedObject", "ManagedObjectImpl", "PropertyProvider", "PropertyProviderMixin",
+     "RWLockableNotifiedObject", "RWLockableObject", "RWLockableObjectImpl", "Stub", "StubImpl"}},
+};
+
+}  // namespace
+
+bool IsReserved(const std::string& name) {
+   return KEYWORDS.count(name) || MACROS.count(name);
+}
+
+bool IsReservedForCalls(const std::string& name) {
+   return IsReserved(name) || MACROS.count(name + "(");
+}
+
+const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool isOverload) {
+   for (const auto& base : BASES)
+      if (base.kinds.count(kind) && base.members.count(name) && !(isOverload && base.allowsOverloads))
+         return base.owner;
+   return nullptr;
+}
+
+bool IsLibraryBase(Type::Kind kind, const std::string& name) {
+   return std::any_of(std::begin(BASES), std::end(BASES),
+                      [&](const auto& base) { return base.kinds.count(kind) && base.classes.count(name); });
+}
+
+}  // namespace Qadel

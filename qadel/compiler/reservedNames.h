@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+
+#include "model.h"
+
+namespace Qadel {
+
+// Whether the name is a word of C++, or a macro of the standard headers.
+bool IsReserved(const std::string& name);
+// The same, or a macro that takes arguments: such a name can't stand in front of a bracket.
+bool IsReservedForCalls(const std::string& name);
+
+// What has a member of this name in the class of every type of the kind: "every fault". Null when nothing
+// has. The classes of a managed type are also its stub, and a host's that serves it. What takes parameters
+// may stand beside some: `isOverload`.
+const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool isOverload = false);
+// Whether such a class derives from one of the library's with this name, and so means that one by it.
+bool IsLibraryBase(Type::Kind kind, const std::string& name);
+
+}  // namespace Qadel

@@ -1,0 +1,145 @@
+#include "wireChecks.h"
+
+#include <algorithm>
+#include <set>
+
+#include "builtin.h"
+#include "text.h"
+
+namespace Qadel {
+namespace {
+
+const std::string TASK_SUFFIX = "_Task";
+const std::string ARRAY_PREFIX = "ArrayOf";
+
+bool EndsWith(const std::string& name, const std::string& end) {
+   return name.size() >= end.size() && name.compare(name.size() - end.size(), end.size(), end) == 0;
+}
+
+bool Sees(const Version& version, const Version& other) {
+   return std::any_of(version.includes.begin(), version.includes.end(),
+                      [&other](const Reference<Version>& included) { return included.target == &other; });
+}
+
+// What callers of one version meet.
+class Sight {
+public:
+   Sight(const Version& version, const std::string& newFile) : _version(version), _newFile(newFile) {
+      for (const Type* type : GetBuiltInTypes())
+         _names.emplace("type " + Capitalize(type->wireName), "the built-in " + type->name);
+      for (const std::string name : {"LocalizedMethodFault", "ManagedObjectReference"})
+         _names.emplace("type " + name, "a word of the wire's own");
+      _names.emplace("method Fetch", "the way to read a property");
+   }
+
+   void Look(const Type& type) {
+      if (Sees(_version, *type.since.target)) {
+         ClaimType(type);
+         for (const Field& field : type.fields)
+            if (Sees(_version, *field.since.target))
+               CheckType("the field " + field.name, field);
+      }
+      for (const Method& method : type.methods)
+         if (Sees(_version, *method.since.target))
+            LookAtMethod(method, type);
+   }
+
+private:
+   void ClaimType(const Type& type) {
+      if (type.wireName.rfind(ARRAY_PREFIX, 0) == 0)
+         Fail(type.position, type.wireName + " on the wire means an array: give " + type.name +
+                                " another name there with 'as'");
+      Claim("type", Capitalize(type.wireName), type.name, type.position);
+      if (type.base && type.base->since && !Sees(_version, *type.base->since.target))
+         Fail(type.position, _version.name + " sees the type " + type.name + ", but not its base " +
+                                type.base->name + ": write 'since' behind it, with the version of the base");
+   }
+
+   void LookAtMethod(const Method& method, const Type& type) {
+      Claim("method", method.wireName, type.name + "." + method.name, method.position);
+      CheckType("the method " + method.name, method.result);
+      for (const Field& parameter : method.parameters)
+         if (Sees(_version, *parameter.since.target))
+            CheckType("the parameter " + parameter.name, parameter);
+         else if (parameter.isDemanded)
+            Fail(parameter.position, "callers of " + _version.name + " can't give the parameter " +
+                                        parameter.name + ", which '!' demands: write '?' in its place");
+   }
+
+   // Versions of earlier files may meet what is new, and new versions what is old.
+   [[noreturn]] void Fail(const Position& position, const std::string& message) const {
+      throw Error(position.file == _newFile ? position : _version.position, message);
+   }
+
+   void Claim(const std::string& kind, const std::string& wireName, const std::string& owner,
+              const Position& position) {
+      const auto [first, isNew] = _names.emplace(kind + " " + wireName, owner);
+      if (!isNew)
+         Fail(position, "a second " + kind + " " + wireName + " on the wire in " + _version.name +
+                           ", beside " + first->second + ": give " + owner + " another name there with 'as'");
+   }
+
+   // Built-in types are readable in all versions. A reference to an object of a newer type arrives as one to
+   // an object of its base; but an array of them doesn't.
+   void CheckType(const std::string& user, const Field& field) const {
+      const Type& type = *field.type.target;
+      if (type.since && !(type.kind == Type::MANAGED && !field.Has(F_ARRAY)) &&
+          !Sees(_version, *type.since.target))
+         Fail(field.type.position, _version.name + " sees " + user + ", but not its type " + type.name +
+                                      ": write 'since' behind it, with the version of the type");
+   }
+
+   const Version& _version;
+   const std::string _newFile;
+   std::map<std::string, std::string> _names;
+};
+
+void CheckVersions(const std::vector<const File*>& files) {
+   std::map<std::string, const Version*> known;
+   const auto claim = [&known](const std::string& what, const Version& version) {
+      const auto [first, isNew] = known.emplace(what, &version);
+      if (!isNew)
+         throw Error(version.position, version.name + " has " + what + ", and so has " + first->second->name +
+                                          ": peers could not tell them apart");
+   };
+   for (const File* file : files)
+      for (const auto& version : file->versions) {
+         const std::string& name =
+            version->wireNamespace.empty() ? version->serviceNamespace : version->wireNamespace;
+         if (!version->id.empty())
+            claim("the namespace \"" + name + "\" and the id \"" + version->id + "\"", *version);
+         if (version->isLegacy)
+            claim("the namespace \"" + name + "\" and is 'legacy'", *version);
+      }
+}
+
+void CheckCalls(const File& file) {
+   for (const auto& type : file.types)
+      for (const Method& method : type->methods) {
+         for (const Field& parameter : method.parameters)
+            if (parameter.name == "_this")
+               throw Error(parameter.position,
+                           "a call names its object by _this: call the parameter otherwise");
+         if (method.isTask && !EndsWith(method.wireName, TASK_SUFFIX))
+            throw Error(method.position,
+                        "the task " + method.name + " needs a name on the wire that ends in " + TASK_SUFFIX +
+                           ": write 'as \"" + method.wireName + TASK_SUFFIX + "\"' behind it");
+      }
+}
+
+}  // namespace
+
+void CheckWire(const std::vector<const File*>& files) {
+   const File& newFile = *files.back();
+   CheckCalls(newFile);
+   CheckVersions(files);
+   for (const File* file : files)
+      for (const auto& version : file->versions) {
+         Sight sight(*version, newFile.fullPath);
+         for (const File* described : files)
+            for (const auto& type : described->types)
+               sight.Look(*type);
+      }
+}
+
+}  // namespace Qadel
