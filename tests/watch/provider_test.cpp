@@ -249,6 +249,32 @@ TEST_F(ProviderTest, ComparesPartsOfAProperty) {
                 Fault::InvalidArgument::Exception);
 }
 
+TEST_F(ProviderTest, TellsEachListenerOnceOfAllThatDiffers) {
+   _rack->Set("ports", NewDataArray<Port>(NewPort("a"), NewPort("b", 10)));
+   Watch({"ports"});
+   _listener->changes = 0;
+   _rack->Set("ports", NewDataArray<Port>(NewPort("b", 20), NewPort("c")));
+   EXPECT_EQ(_listener->changes, 1);
+   EXPECT_EQ(Changes(), R"(remove ports["a"] -, assign ports["b"].speed 20, add ports["c"] Port)");
+}
+
+// Keys come from clients, and a journal repeats them in each path below.
+TEST_F(ProviderTest, WhatLiesBelowLongKeysChangesWithThePartAbove) {
+   const auto set = [&](const std::string& key, int speed) {
+      const Ref<Port> inner = NewPort(key, speed);
+      const Ref<Port> outer = NewPort("a");
+      outer->SetPorts(NewDataArray<Port>(inner));
+      _rack->Set("ports", NewDataArray<Port>(outer));
+      return Changes();
+   };
+   const std::string key(2000, 'k');
+   Watch({"ports"});
+   set("b", 10);
+   EXPECT_EQ(set("b", 20), R"(assign ports["a"].ports["b"].speed 20)");
+   EXPECT_EQ(set(key, 10), R"(assign ports["a"].ports [1])");
+   EXPECT_EQ(set(key, 20), R"(assign ports["a"].ports [1])");
+}
+
 TEST_F(ProviderTest, HidesChangesThatTheCallerCannotKnow) {
    _rack->Set("setup", NewLayout("top"));
    Watch({"setup"});

@@ -21,7 +21,37 @@ typedef PropertyJournal::ChangeMap ChangeMap;
 
 const char* const SOURCE = "lib/tavor/propertyProvider";
 
+// Keys come from clients, and a journal keeps each path with all those above it.
+const std::size_t LONGEST_PATH = 2000;
+
 std::mutex firstReferenceLock;  // guards `_moId` of all objects
+
+// The operations that this thread records for one comparison. Each listener is told once of them all.
+struct Comparison {
+   Comparison(const PropertyProviderMixin* object, ChangeMap& changes) : object(object), changes(changes) {}
+   Comparison(const Comparison&) = delete;
+   ~Comparison() { current = outer; }
+
+   const PropertyProviderMixin* const object;
+   ChangeMap& changes;
+   const Comparison* const outer = std::exchange(current, this);
+
+   static thread_local const Comparison* current;
+};
+thread_local const Comparison* Comparison::current = nullptr;
+
+// The path, or the lowest above it that is not too long.
+std::string_view Shorten(const PropertyPath& path) {
+   if (path.size() <= LONGEST_PATH)
+      return path;
+   std::string_view shortened = GetTopLevelName(path);
+   for (std::string_view above : PathsAbove(path)) {
+      if (above.size() > LONGEST_PATH)
+         break;
+      shortened = above;
+   }
+   return shortened;
+}
 
 ManagedProperty* DemandProperty(MoRef* object, std::string_view name, const char* assertion) {
    ManagedProperty* property = object->GetMoType()->GetProperty(std::string(name));
@@ -101,9 +131,15 @@ void PropertyProviderMixin::_GetStats(Lumarin::PerfCounter::LwStatsBuilder& buil
 void PropertyProviderMixin::_RecordOpInt(PropertyJournal::OpType op, const PropertyPath& path) {
    LUMARIN_LOG(GetPropProviderLogger(), Logger::Verbose, "RecordOp %1: %2, %3",
                PropertyJournal::OpTypeString(op), path, _GetRef()->GetId());
+   if (const std::string_view above = Shorten(path); above.size() < path.size())
+      return PropertyProviderMixin::_RecordOpInt(PropertyJournal::OP_ASSIGN, std::string(above));
    if (_pendingChanges)
       _pendingChanges->ApplyChange(path, op);
-   else if (!_journal.IsIdle())
+   else if (_journal.IsIdle())
+      return;
+   else if (Comparison::current && Comparison::current->object == this)
+      Comparison::current->changes.ApplyChange(path, op);
+   else
       _journal.RecordAndNotifyChange(_GetRef(), path, op);
 }
 
@@ -126,12 +162,18 @@ bool PropertyProviderMixin::_RecordPropertyChange(ManagedProperty* property, Any
       return _RecordPropertyChange(property, oldValue, newValue, at, &own);
    }
    DiffManagedProperty(property, oldValue, newValue, diffs->added, diffs->deleted, diffs->modified, at);
-   for (const PropertyPath& path : diffs->added)
-      _RecordOpInt(PropertyJournal::OP_ADD, path);
-   for (const PropertyPath& path : diffs->deleted)
-      _RecordOpInt(PropertyJournal::OP_REMOVE, path);
-   for (const PropertyPath& path : diffs->modified)
-      _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
+   ChangeMap changes;
+   {
+      const Comparison comparison(this, changes);
+      for (const PropertyPath& path : diffs->added)
+         _RecordOpInt(PropertyJournal::OP_ADD, path);
+      for (const PropertyPath& path : diffs->deleted)
+         _RecordOpInt(PropertyJournal::OP_REMOVE, path);
+      for (const PropertyPath& path : diffs->modified)
+         _RecordOpInt(PropertyJournal::OP_ASSIGN, path);
+   }
+   if (!changes.empty())
+      _journal.CommitChangesAndNotify(_GetRef(), changes, {});
    const bool hasChanged = !diffs->added.empty() || !diffs->deleted.empty() || !diffs->modified.empty();
    if (_pendingChanges && !hasChanged && !AreEqualAnys(oldValue, newValue))
       _pendingChanges->reordered.insert(property->GetName());

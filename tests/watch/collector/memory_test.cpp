@@ -50,7 +50,7 @@ TEST_F(MemoryTest, ThatRunsOutAfterACycleStopsNoOther) {
    std::atomic<int> answers{0};
    std::vector<std::unique_ptr<CollectorClient>> clients;
    std::vector<ReplyRef> waits;
-   for (int i = 0; i < 100; i++) {
+   for (int i = 0; i < 600; i++) {
       CollectorClient& client = *clients.emplace_back(std::make_unique<CollectorClient>(_server));
       client.CreateFilter(Names({"d1"}));
       client.Check("")->GetResult();
