@@ -152,6 +152,36 @@ TEST_F(LifeTest, CallsThatComeTooLateAreAnswered) {
    EXPECT_EQ(_client->GetStats()["FilterCount"], 0);
 }
 
+// Its client can go, also before the call has come in.
+class LeavingReply : public Reply {
+public:
+   explicit LeavingReply(bool hasGone) : _hasGone(hasGone) {}
+   void WhenGone(const Lumarin::Functor<void>& work) override { _hasGone ? work() : void(leave = work); }
+
+   Lumarin::Functor<void> leave;
+
+private:
+   const bool _hasGone;
+};
+
+TEST_F(LifeTest, AWaitEndsWithItsClient) {
+   Watch({"d1"});
+   _client->Check("")->GetResult();
+   for (const bool hasGone : {true, false}) {
+      const Ref<LeavingReply> reply(new LeavingReply(hasGone));
+      const Ref<Tavor::Activation> wait(new Tavor::Activation(
+         _client->collector, _client->collector->GetMoType()->GetMethod("waitForUpdates"), {Text("1")},
+         _client->session, nullptr, reply, nullptr));
+      dynamic_cast<Tavor::DirectAdapterServer&>(*_server).InvokeHere(wait);
+      if (!hasGone) {
+         EXPECT_TRUE(IsPending(reply));
+         reply->leave();
+      }
+      EXPECT_TRUE(reply->Await(std::chrono::seconds(10))) << hasGone;
+   }
+   _client->CancelWait();
+}
+
 TEST_F(LifeTest, ASessionThatClosedWithoutACollectorCanStillRead) {
    _client->session->CloseSession();
    EXPECT_EQ(Told(_client->CreateFilter(Names({"d1"}))), "RequestCanceled");

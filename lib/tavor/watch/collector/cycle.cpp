@@ -122,7 +122,13 @@ bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath
          _triggeredFilters.insert(op.filter);
          return true;
       case QueuedOp::DESTROY_FILTER: DestroyFilterNoLock(op.filter, op.activation, aftermath); return false;
-      case QueuedOp::ADD_REQUEST: _guReqs.push_back(op.request); return true;
+      case QueuedOp::ADD_REQUEST:
+         if (!op.request->_done) {
+            _guReqs.push_back(op.request);
+            return true;
+         }
+         aftermath.completed.push_back(op.request);
+         return false;
       case QueuedOp::CANCEL_WAIT: CancelWaitForUpdatesNoLock(aftermath); return false;
       case QueuedOp::TIME_OUT:
          if (op.request->_done)
