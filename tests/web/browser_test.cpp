@@ -7,6 +7,7 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <tavor/simpleText.h>
+#include "../platform/lumarin/tests/event.h"
 #include "servedCabinet.h"
 #include "support/users.h"
 #include "visitor.h"
@@ -530,6 +531,46 @@ TEST_F(BrowserTest, ACallWhoseMethodDropsTheAnswerEnds) {
       return nullptr;
    };
    EXPECT_THAT(GetResult("echo"), StartsWith("SystemError</p>"));
+}
+
+TEST(BrowserMemoryTest, WhatIsReadFromFormsCounts) {
+   Ref<Lumarin::Service::Config::View> settings;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   settings->SetString("lumarin/http/maxUnfinishedMegabytes", "8");
+   const ServedCabinet cabinet;
+   settings->Remove("lumarin/http");
+   // Calls may still come in when the test is over.
+   struct Waiting {
+      std::mutex lock;
+      bool isOver = false;
+      std::vector<Ref<Tavor::ActivationResponse>> responses;
+   };
+   const auto waiting = std::make_shared<Waiting>();
+   cabinet.home->run = [waiting](Arguments&) {
+      const std::lock_guard<std::mutex> lock(waiting->lock);
+      Tavor::GetCurrentActivation()->_completedLater = !waiting->isOver;
+      waiting->responses.push_back(Tavor::GetCurrentActivation()->_response);
+      return nullptr;
+   };
+   std::string config = "<config>";
+   for (int i = 0; i < 10000; i++)
+      config += "<extras xsi:type='Config'/>";
+   config += "</config>";
+   std::atomic<int> dropped{0};
+   std::vector<std::future<void>> calls;
+   for (int i = 0; i < 4; i++)
+      calls.push_back(std::async(std::launch::async, [&] {
+         try {
+            Visitor(cabinet.browserSocket).Call("repair", {{"name", "x"}, {"config", config}});
+         } catch (const std::runtime_error&) {
+            ++dropped;
+         }
+      }));
+   EXPECT_TRUE(Eventually([&] { return dropped >= 2; }, std::chrono::seconds(8))) << "two fit";
+   const std::lock_guard<std::mutex> lock(waiting->lock);
+   waiting->isOver = true;
+   for (Tavor::ActivationResponse* response : waiting->responses)
+      response->SetDone(nullptr);
 }
 
 TEST_F(BrowserTest, AResultThatCannotBeShownIsAnsweredOnce) {

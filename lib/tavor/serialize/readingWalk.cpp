@@ -25,8 +25,9 @@ const int MAX_RESERVE = 4096;
 
 class VisitorDeserializer {
 public:
-   VisitorDeserializer(DeserializationVistor* visitor, MissingFields* missingFields, LinkTable& links)
-      : _visitor(visitor), _missingFields(missingFields), _links(links) {}
+   VisitorDeserializer(DeserializationVistor* visitor, MissingFields* missingFields, LinkTable& links,
+                       const ObjectCounter& count = nullptr)
+      : _visitor(visitor), _missingFields(missingFields), _links(links), _count(count) {}
 
    void Deserialize(Lumarin::Ref<Any>& result) {
       Type* type = _visitor->Begin(_version);
@@ -133,6 +134,8 @@ private:
       DataObjectType* dataType = Lumarin::NarrowToType<DataObjectType>(type);
       dataType->CreateInstance(result);
       DataObject* object = Lumarin::NarrowToType<DataObject>(result);
+      if (_count)
+         _count(object->_GetSize([](unsigned size) { return size; }));
       _path.push_back({object, nullptr, {}});
       for (DataProperty* property : dataType->GetProperties()) {
          _path.back().property = property;
@@ -270,6 +273,7 @@ private:
    Lumarin::Ref<Version> _version;
    std::vector<Step> _path;  // from the root; an exception leaves it as it was
    LinkTable& _links;
+   const ObjectCounter _count;  // empty when nobody asks
    int _depth = 0;
 };
 
@@ -289,8 +293,9 @@ void DeserializeObj(DeserializationVistor* visitor, MissingFields& missing, Luma
    ReadAndKeepLinks(visitor, &missing, result);
 }
 
-void DeserializeObj(DeserializationVistor* visitor, LinkTable& links, Lumarin::Ref<Any>& result) {
-   VisitorDeserializer(visitor, nullptr, links).Deserialize(result);
+void DeserializeObj(DeserializationVistor* visitor, LinkTable& links, const ObjectCounter& count,
+                    Lumarin::Ref<Any>& result) {
+   VisitorDeserializer(visitor, nullptr, links, count).Deserialize(result);
 }
 
 }  // namespace Tavor

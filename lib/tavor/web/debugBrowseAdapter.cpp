@@ -33,6 +33,9 @@ using Lumarin::Http::Response;
 using Lumarin::Http::ResponseCode;
 using Lumarin::Service::Logger;
 
+// A form is held as it came, as its fields, and as these are read.
+const long long HELD_FOR_BYTE = 4;
+
 // What an address asks for. Without an id, only `qadel` counts.
 struct PageQuery {
    std::string moid, doPath, method;
@@ -314,9 +317,10 @@ bool DebugBrowseAdapterImpl::RenderDataObjectPage(DebugBrowseRenderer* renderer,
 
 bool DebugBrowseAdapterImpl::ReadForm(Request* request, Response* response, FormFields& fields) const {
    std::string body;
-   char chunk[512];
+   char chunk[8192];
    for (int count; (count = request->Read(chunk, sizeof chunk)) >= 0;) {
       body.append(chunk, count);
+      response->AddHeldBytes(HELD_FOR_BYTE * count);
       if (static_cast<long long>(body.size()) > _maxPostRequestSizeKB * 1024) {
          response->SendStatus(ResponseCode::BadRequest);
          return false;

@@ -45,8 +45,34 @@ bool IsHarmless(DataField* parameter, const std::string& text, Any* value, Versi
    return !NamesAnySecret(text);
 }
 
+// Counts what is held for a response, and stops who works on it when its client has gone or must give way.
+void Hold(Lumarin::Http::Response* response, long long bytes) {
+   if (!response->AddHeldBytes(bytes))
+      throw Lumarin::CanceledException();
+}
+
+// Gathers a page that is sent whole or not at all.
+class WholePage final : public Lumarin::Writer, public Lumarin::ObjectImpl {
+public:
+   explicit WholePage(Lumarin::Http::Response* response) : _response(response) {}
+
+   void Write(const char* data, int length) override {
+      const std::size_t before = _text.capacity();
+      _text.append(data, length);
+      if (_text.capacity() > before)
+         Hold(_response, _text.capacity() - before);
+   }
+   void Close() override {}
+   void Send() { _response->SendStatus(ResponseCode::Ok, _text); }
+
+private:
+   Lumarin::Http::Response* const _response;
+   std::string _text;
+};
+
 // Null when the text holds no element, or more than the value.
-Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* version, LinkTable& links) {
+Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* version, LinkTable& links,
+                       const ObjectCounter& count) {
    const char* format = IsOneLine(parameter) ? "<root><%1>%2</%1></root>" : "<root>%2</root>";
    Ref<Lumarin::Reader> source;
    Lumarin::CreateStringReader(MessageFormatter::ASPrint(format, parameter->GetName(), text), source);
@@ -60,7 +86,7 @@ Ref<Any> ParseArgument(DataField* parameter, const std::string& text, Version* v
       const bool isWrappedFault = element->FindChild("fault") != nullptr;  // as the samples have it
       Ref<SoapDeserializationVistor> reader;
       CreateSoapDeserializationVisitor(version, element, reader, parameter->GetType(), isWrappedFault);
-      DeserializeObj(reader, links, value);
+      DeserializeObj(reader, links, count, value);
       if (!HasReadAll(reader, element->GetParent()))
          return nullptr;
    }
@@ -112,7 +138,8 @@ Ref<Any> DebugActivationResponse::ReadArgument(DataField* parameter, LinkTable& 
 
    std::exception_ptr failure;
    try {
-      value = ParseArgument(parameter, text, _renderer->GetVersion(), links);
+      value = ParseArgument(parameter, text, _renderer->GetVersion(), links,
+                            [this](unsigned size) { Hold(_response, size); });
    } catch (const Lumarin::Xml::XMLParseException&) {
    } catch (const Lumarin::Exception&) {
       failure = std::current_exception();
@@ -150,8 +177,7 @@ void DebugActivationResponse::SendPage(const Ref<Any>& value, const SecretScope&
    try {
       WebCall call(_renderer->GetSession(), _renderer->GetVersion());
       const Ref<MethodFault> refusal = call.BecomeUser();
-      Ref<Lumarin::StringWriter> page;
-      Lumarin::CreateStringWriter(page);
+      const Ref<WholePage> page(new WholePage(_response));
       WriteRaw(page, MobPageHead);
       _renderer->RenderMethod(_moRef, _method, _params, page);
       if (refusal != nullptr)
@@ -160,7 +186,7 @@ void DebugActivationResponse::SendPage(const Ref<Any>& value, const SecretScope&
          _renderer->RenderMethodResult(_moRef, value, scope, page);
       WriteRaw(page, MobPageTail);
       _response->SetContentType(MobContentType, "");
-      _response->SendStatus(ResponseCode::Ok, page->ToString());
+      page->Send();
    } catch (const std::exception& e) {
       LUMARIN_LOG(_renderer->GetLogger(), Lumarin::Service::Logger::Error,
                   "The outcome of %1 can't be shown: %2", _method->GetName(), e.what());

@@ -350,6 +350,8 @@ bool Connection::AddHeldBytes(long long bytes) {
    TakeStep([&] {
       if (_request)
          _request->heldBytes += bytes;
+      if (_socket.IsBroken())  // nobody else may have heard of it yet
+         Close();
    });
    const std::lock_guard<std::mutex> lock(_mutex);  // this one may have had to give way
    return _state != State::Closed;
