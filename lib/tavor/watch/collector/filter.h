@@ -84,7 +84,7 @@ public:
    };
 
 private:
-   typedef boost::unordered_set<Lumarin::Ref<MoRef>> ObjectSet;
+   typedef boost::unordered_set<Lumarin::Ref<MoRef>> ObjectSet;  // of served objects, which hosts name
 
    template<class Objects>
    bool NoteObjects(ObjectSet& set, const Objects& objects);

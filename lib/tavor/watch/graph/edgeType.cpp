@@ -1,9 +1,9 @@
 #include "edgeType.h"
 
 #include <algorithm>
-
-#include <boost/container_hash/hash.hpp>
-#include <boost/unordered/unordered_flat_set.hpp>
+#include <functional>
+#include <string>
+#include <tuple>
 
 #include "nodeType.h"
 
@@ -32,20 +32,15 @@ void VisitInOrder(const EdgeType::List& edgeTypes, Neighbours before, Neighbours
 
 }  // namespace
 
-struct EdgeType::Hash {
-   std::size_t operator()(const EdgeType* edgeType) const {
-      std::size_t hash = edgeType->_skip + 2 * edgeType->_selfActivating;
-      boost::hash_combine<std::string>(hash, edgeType->_path);
-      boost::hash_combine(hash, &edgeType->_nodeType);
-      boost::hash_combine(hash, edgeType->_activatees);
-      return hash;
-   }
-};
-
-struct EdgeType::Equal {
+// Two that behave alike are equal. Ordered, not hashed: the paths come from clients.
+struct EdgeType::Order {
    bool operator()(const EdgeType* a, const EdgeType* b) const {
-      return &a->_nodeType == &b->_nodeType && a->_skip == b->_skip && a->_path == b->_path &&
-             a->_activatees == b->_activatees && a->_selfActivating == b->_selfActivating;
+      const auto rank = [](const EdgeType& edgeType) {
+         const std::string& path = edgeType._path;
+         return std::make_tuple(&edgeType._nodeType, edgeType._skip, edgeType._selfActivating,
+                                std::cref(path), std::cref(edgeType._activatees));
+      };
+      return rank(*a) < rank(*b);
    }
 };
 
@@ -101,7 +96,7 @@ void EdgeType::FindActivators(const List& edgeTypes) {
 
 // From the leaves up, since two are alike only if their activatees are. What leads to a cycle stays as it is.
 void EdgeType::RemoveDuplicateEdgeTypes(List& edgeTypes) {
-   boost::unordered_flat_set<EdgeType*, Hash, Equal> distinct(edgeTypes.size());
+   std::set<EdgeType*, Order> distinct;
    VisitInOrder(edgeTypes, &EdgeType::_activatees, &EdgeType::_activators, &EdgeType::_pending,
                 [&](EdgeType* edgeType) {
                    edgeType->ResolveActivatees();

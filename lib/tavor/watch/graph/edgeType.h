@@ -44,8 +44,7 @@ public:
    static void Complete(List& edgeTypes);
 
 private:
-   struct Hash;
-   struct Equal;
+   struct Order;
 
    static void FindActivators(const List& edgeTypes);
    static void RemoveDuplicateEdgeTypes(List& edgeTypes);

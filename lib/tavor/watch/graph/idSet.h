@@ -2,8 +2,13 @@
 
 // Owns things that each stand for one managed object, and finds them by its id. It keeps no copy of the ids:
 // a thing has `GetId()`.
+//
+// The ids may come from clients, and there may be very many. So they are hashed in a way that nobody can
+// foresee.
 
+#include <cstdint>
 #include <memory>
+#include <random>
 #include <string>
 #include <string_view>
 
@@ -29,11 +34,23 @@ private:
    static std::string_view IdOf(const T& thing) { return thing.GetId(); }
    static std::string_view IdOf(const std::unique_ptr<T>& thing) { return thing->GetId(); }
 
+   // The value of a polynomial at a random point, modulo a prime: two texts share it only by chance.
+   static std::size_t GetHash(std::string_view id) {
+      const std::uint64_t prime = (1u << 31) - 1;
+      static const std::uint64_t point = std::random_device()() % prime;
+      std::uint64_t hash = id.size();
+      for (const unsigned char c : id) {
+         hash = hash * point + c;
+         hash = (hash & prime) + (hash >> 31);
+      }
+      return hash % prime;
+   }
+
    struct Hash {
       typedef void is_transparent;
       template<class Key>
       std::size_t operator()(const Key& key) const {
-         return std::hash<std::string_view>()(IdOf(key));
+         return GetHash(IdOf(key));
       }
    };
    struct Equal {

@@ -5,13 +5,14 @@
 //
 // Once it is resolved it never changes, so journals may keep a pointer to its property set.
 
+#include <functional>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include <boost/range/iterator_range_core.hpp>
-#include <boost/unordered/unordered_flat_map.hpp>
 
 #include <tavor/managedType.h>
 #include <tavor/propertyProvider.h>
@@ -89,13 +90,14 @@ private:
    ManagedObjectType* const _type;
    Version* const _version;  // held by the rules
    unsigned _flags = 0;
-   boost::unordered_flat_map<PropertyPath, int, std::hash<std::string>> _pathFlags;
-   boost::unordered_flat_map<std::string, PropertyPath> _spellings;  // of paths with keys, by their meaning
+   // Ordered, not hashed: the paths come from clients.
+   std::map<PropertyPath, int, std::less<std::string>> _pathFlags;
+   std::map<std::string, PropertyPath> _spellings;  // of paths with keys, by their meaning
    PropertySet _propertySet;
    PropertySet _edgeSet;
    std::size_t _excess = 0;
    std::vector<const EdgeType*> _edgeTypes;
-   boost::unordered_flat_map<std::string_view, std::vector<unsigned>> _edgeTypesByPath;
+   std::map<std::string_view, std::vector<unsigned>> _edgeTypesByPath;
    std::vector<Activation> _activations;  // sorted
 };
 

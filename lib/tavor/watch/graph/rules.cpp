@@ -4,8 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include <boost/unordered/unordered_flat_map.hpp>
-
 #include <tavor/diff.h>
 #include "tavor/values/throwFault.h"
 
@@ -112,7 +110,7 @@ std::vector<EdgeType*> Rules::CreateEdgeTypes(DataArray<SelectionSpec>* selectSe
       else
          topmost.push_back(edgeType);
    };
-   boost::unordered_flat_map<std::string_view, EdgeType*> named;
+   std::map<std::string_view, EdgeType*> named;  // ordered, not hashed: clients choose the names
    std::vector<std::pair<EdgeType*, std::string_view>> references;
    std::vector<std::pair<EdgeType*, DataArray<SelectionSpec>*>> waiting = {{nullptr, selectSet}};
    while (!waiting.empty()) {
