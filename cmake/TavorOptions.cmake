@@ -12,7 +12,7 @@ if(CMAKE_SIZEOF_VOID_P EQUAL 4)
    add_compile_options(-msse2 -mfpmath=sse)
 endif()
 
-if(TAVOR_FUZZ)
+if(TAVOR_FUZZ AND TAVOR_SANITIZE) # the sanitizers' runtime has what all other programs need for it
    add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
 if(TAVOR_SANITIZE)

@@ -1,0 +1,570 @@
+#pragma once
+
+// Plays the inputs of a search for costly requests, and tells what each step cost.
+//
+// An input becomes a few requests (shapes.h) to a host that serves objects in every way there is: SOAP, the
+// browser, the query service and the database. What it sets is read back in each of these ways, and by
+// watchers.
+//
+// Include this in one source file of a program.
+
+#include <ctime>
+#include <functional>
+
+#include <lumarin/app.h>
+#include <lumarin/authorize.h>
+#include <qadel/core/faults.h>
+#include <tavor/debugBrowseAdapter.h>
+#include <tavor/dornAdapter.h>
+#include <tavor/managedObjectImpl.h>
+#include <tavor/privChecker.h>
+#include <tavor/propertyCollector.h>
+#include <tavor/qsAdapter.h>
+#include <tavor/soapAdapter.h>
+#include <tavor/soapDeserialize.h>
+#include <tavor/soapSerialize.h>
+
+#include <device.h>
+#include "memoryMeter.h"
+#include "shapes.h"
+#include "support/dornTrees.h"
+#include "support/signedRequest.h"
+#include "support/storedText.h"
+#include "web/visitor.h"
+
+namespace Test {
+
+using Lumarin::Ref;
+using Tavor::Any;
+using Tavor::MoRef;
+
+// Keeps what clients set, and records the parts that differ.
+class ServedDevice : public Tavor::ManagedObjectImpl {
+public:
+   using ManagedObjectImpl::ManagedObjectImpl;
+
+   Tavor::Type* _GetType() override { return Tavor::GetType<Cost::Device>(); }
+
+   void _Invoke(Tavor::ManagedMethod* method, Lumarin::RefVector<Any>& arguments, Ref<Any>& result) override {
+      const std::string& name = method->GetName();
+      if (Tavor::ManagedProperty* property = method->GetManagedProperty())
+         result = Get(property->GetName());
+      else if (name == "echo")
+         result = arguments[0];
+      else if (name == "fail")
+         Fail(arguments[0]);
+      else if (name == "greet")
+         result = new Tavor::Primitive<std::string>(KnowsCaller() ? "known" : "unknown");
+      else
+         Set(GetPropertyOf(method), arguments[0]);
+   }
+
+   // The property that a method sets.
+   static std::string GetPropertyOf(Tavor::ManagedMethod* setter) {
+      std::string name = setter->GetName().substr(3);
+      name[0] = static_cast<char>(std::tolower(name[0]));
+      return name;
+   }
+
+   Ref<Any> Get(const std::string& property) {
+      const Lumarin::System::ScopedReadLock lock(this);
+      const auto found = _values.find(property);
+      if (found == _values.end() && property == "name")
+         return new Tavor::Primitive<std::string>("rack 1");
+      return found == _values.end() ? nullptr : found->second;
+   }
+
+   void Set(const std::string& property, Any* value) {
+      const Lumarin::System::ScopedWriteLock lock(this);
+      const Ref<Any> old = std::exchange(_values[property], value);
+      _RecordPropertyChange(property, old, value);
+   }
+
+   void Clear() {
+      const Lumarin::System::ScopedWriteLock lock(this);
+      for (const auto& [property, value] : std::exchange(_values, {}))
+         _RecordAssign(Tavor::CheckedPropertyPath(property));
+   }
+
+private:
+   static void Fail(Any* value) {
+      const Ref<Cost::Overheated> fault(new Cost::Overheated());
+      fault->SetWhat("fan");
+      fault->SetExtra(value);
+      fault->Throw();
+   }
+
+   static bool KnowsCaller() {
+      Lumarin::RefList<const Lumarin::Crypto::Certificate> trusted;
+      Tavor::GetStsCertificates(trusted);
+      boost::shared_ptr<const Quillet::SamlToken> token;
+      return Tavor::GetCurrentActivation()->FindSamlToken(trusted, token);
+   }
+
+   Lumarin::RefMap<std::string, Any> _values;
+};
+
+// Everybody may do everything, once it was looked up.
+class AllRights : public virtual Lumarin::Authorize::AuthorizeManager,
+                  public virtual Lumarin::Authorize::AppModelProvider,
+                  public virtual Lumarin::Authorize::AuthEntity,
+                  public virtual Tavor::AuthEntityResolver,
+                  public Lumarin::ObjectImpl {
+public:
+   bool HasRootAccess(Lumarin::Session*) override { return true; }
+   bool HasEntityPrivilege(Lumarin::Session*, AuthEntity*, const std::string&) override { return true; }
+   bool HasEntityPrivilegeList(Lumarin::Session*, const CheckList&, int&) override { return true; }
+   void GetRootEntity(Ref<AuthEntity>& out) override { out = this; }
+   void GetDefaultEntity(Ref<AuthEntity>& out) override { out = this; }
+   bool GetAuthEntity(MoRef*, Ref<AuthEntity>& out) override { return out = this, true; }
+   Tavor::ManagedObjectType* GetRealType(MoRef* object) override { return object->GetMoType(); }
+   void CreateAccessFault(MoRef*, const std::string&, bool, Ref<Tavor::MethodFault>& out) override {
+      out = new Tavor::Fault::SecurityError();
+   }
+};
+
+// It serves until the process ends.
+class CostlyHost {
+public:
+   CostlyHost() {
+      Lumarin::Service::SetLogSink([](auto&&...) {});
+      Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
+      Tavor::CreateDefaultAdapterServer(_server);
+      Tavor::SetAdapterServer(_server);
+      Lumarin::Authorize::AuthorizeManager::SetInstance(_rights, _rights);
+      _server->AddActivationValidator(new Tavor::PrivilegeChecker(_rights, true));
+      AddObjects();
+      Tavor::SetStsCertificates({_service.GetCertificate()});
+      Lumarin::Http::SetSessionResolver([this](Lumarin::Http::Request* request, auto&, auto*, auto& out) {
+         return ResolveSession(request, out);
+      });
+
+      for (Ref<Lumarin::System::ServerSocket>* socket : {&soapSocket, &browserSocket, &querySocket})
+         Lumarin::System::CreateServerSocket("127.0.0.1", 0, *socket);
+      Tavor::CreateSoapAdapter(logger, _server, soapSocket, "/soap", _soap);
+      _soap->AddVersion(older, Tavor::SoapAdapter::ENABLED, logger);
+      _soap->AddVersion(newer, Tavor::SoapAdapter::DEFAULT_VERSION_URI, logger);
+      _soap->Start();
+      const auto lookUp = [](const std::string& id, Ref<Tavor::ManagedObject>& out) {
+         Lumarin::Service::LookupObject(id, out);
+         return true;
+      };
+      Tavor::CreateDebugBrowseAdapter(logger, _server, browserSocket, newer, "/browse", _browser);
+      _browser->Init(
+         {device->_GetRef()}, [](auto&, auto&) { return true; }, [](auto*) {}, lookUp);
+      _browser->Start();
+      Tavor::CreateQsAdapter(logger, querySocket, newer, "G", "changes", lookUp, {}, {}, _query);
+      _query->Start();
+      Tavor::CreateDornServerAdapter(logger, _server, _database, "/cost/", _dorn);
+      _dorn->Start();
+      Tavor::CreateDornStubAdapter(logger, ConnectAsGuest(_tree), "/cost/", database);
+   }
+
+   // The client that a request names has one session until the next call of `Reset`.
+   Ref<Lumarin::Session> GetSession(const std::string& client) {
+      const std::lock_guard<std::mutex> lock(_lock);
+      Ref<Lumarin::Session>& session = _sessions[client];
+      if (session == nullptr)
+         session = new Session();
+      return session;
+   }
+
+   // As it was at first.
+   void Reset() {
+      for (ServedDevice* object : {device, lazy})
+         object->Clear();
+      std::unique_lock<std::mutex> lock(_lock);
+      const auto sessions = std::exchange(_sessions, {});
+      lock.unlock();
+      for (const auto& [client, session] : sessions)
+         session->CloseSession();
+   }
+
+   std::string MakeSignedCall() {
+      const Ref<Tavor::RequestContext> context = TestSupport::MakeSigningContext(_service, _holder);
+      Ref<Lumarin::StringWriter> writer;
+      Lumarin::CreateStringWriter(writer);
+      Lumarin::RefVector<Any> arguments;
+      Tavor::SerializeSoapRequest(writer, "test", Lumarin::Service::GetDefaultLogger(), true, newer,
+                                  device->_GetRef(), Tavor::GetMoType<Cost::Device>()->GetMethod("greet"),
+                                  arguments, context, "");
+      return TestSupport::SignRequest(writer->ToString(), _holder);
+   }
+
+   Tavor::Version* const older = Tavor::FindVersionByQadelName("cost.version.version1");
+   Tavor::Version* const newer = Tavor::FindVersionByQadelName("cost.version.version2");
+   const Ref<ServedDevice> device{new ServedDevice("device")}, lazy{new ServedDevice("lazy", true)};
+   Ref<Lumarin::System::ServerSocket> soapSocket, browserSocket, querySocket;
+   Ref<Tavor::StubAdapter> database;
+
+private:
+   class Session : public virtual Lumarin::SessionMixin, public Lumarin::ObjectImpl {};
+
+   int ResolveSession(Lumarin::Http::Request* request, Ref<Lumarin::Session>& out) {
+      std::string client;
+      request->GetHeader("X-Client", client);
+      out = GetSession(client);
+      return Lumarin::Http::SessionOutcome::Found;
+   }
+
+   // The device, and a list of twenty that each know all.
+   void AddObjects() {
+      const Ref<Tavor::DataArray<MoRef>> peers(new Tavor::DataArray<MoRef>());
+      for (const char* id : {"list", "n1", "n2", "n3", "n4", "n5", "n6", "n7", "n8", "n9"}) {
+         const Ref<ServedDevice> object(new ServedDevice(id));
+         peers->Append(object->_GetRef());
+         object->Set("peers", peers);
+         _server->RegisterManagedObject(object);
+      }
+      _server->RegisterManagedObject(device);
+      _server->RegisterManagedObject(lazy);
+      Ref<Tavor::Core::PropertyCollector> collector;
+      Tavor::CreatePropertyCollector("collector", _server, collector);
+      _server->RegisterManagedObject(collector);
+   }
+
+   const TestSupport::Identity _service{"service"}, _holder{"holder"};
+   const Ref<AllRights> _rights{new AllRights()};
+   const std::string _tree = MakeTreeName();
+   const Ref<Lumarin::Dorn::DornSvc> _database = ConnectHere(_tree, "host");
+   const Ref<Lumarin::Object> _sharing = Share(_tree);
+   Ref<Tavor::AdapterServer> _server;
+   Ref<Tavor::SoapAdapter> _soap;
+   Ref<Tavor::DebugBrowseAdapter> _browser;
+   Ref<Tavor::QsAdapter> _query;
+   Ref<Tavor::DornServerAdapter> _dorn;
+   std::mutex _lock;
+   std::map<std::string, Ref<Lumarin::Session>> _sessions;  // guarded by _lock
+};
+
+struct StepCost {
+   std::string step;  // as "set racks/fetch"
+   std::size_t sent;  // by the input's requests so far
+   std::size_t received;
+   long long memory;  // the most at any moment of the step
+   double seconds;    // of all the host's threads together
+
+   // What was taken beyond the answer: that counts for the server's ceiling, and the client here keeps it
+   // too.
+   double GetMemoryForRequest() const { return std::max(0.0, memory - 6.0 * received); }
+};
+
+class CostlyRun {
+public:
+   CostlyRun(CostlyHost& host, const std::uint8_t* input, std::size_t size)
+      : _host(host), _shapes(input, size) {}
+
+   std::vector<StepCost> Play() {
+      using Lumarin::Service::Logger;
+      const bool isTalkative = _shapes.IsOneIn(4);
+      Lumarin::Service::GetDefaultLogger()->SetLevelMask(isTalkative ? ~0u : Logger::Error | Logger::Warning);
+      static constexpr std::size_t ROOMS[] = {5000, 10000, 20000, 80000};
+      _room = _shapes.ChooseFrom(ROOMS);
+      _version = _shapes.IsOneIn(6) ? _host.older : _host.newer;
+
+      typedef void (CostlyRun::*Way)();
+      static constexpr Way WAYS[] = {&CostlyRun::Set,        &CostlyRun::Set,          &CostlyRun::Set,
+                                     &CostlyRun::Set,        &CostlyRun::Echo,         &CostlyRun::SendHeader,
+                                     &CostlyRun::SendSigned, &CostlyRun::SendSigned,   &CostlyRun::Collect,
+                                     &CostlyRun::Collect,    &CostlyRun::Browse,       &CostlyRun::PostForm,
+                                     &CostlyRun::Query,      &CostlyRun::SetByDatabase};
+      (this->*_shapes.ChooseFrom(WAYS))();
+      _host.Reset();
+      return std::move(_costs);
+   }
+
+private:
+   // The ways in.
+
+   void Set() {
+      Tavor::ManagedMethod* setter = ChooseSetter();
+      const std::string target = _shapes.IsOneIn(4) ? "lazy" : "device";
+      _way = "set " + ServedDevice::GetPropertyOf(setter);
+      Watch();
+      Again([&] { Call("call", target, setter->GetWsdlName(), MakeArguments(setter)); });
+      ReadBack(target, ServedDevice::GetPropertyOf(setter));
+   }
+
+   void SetByDatabase() {
+      Tavor::ManagedMethod* setter = ChooseSetter();
+      _way = "database " + ServedDevice::GetPropertyOf(setter);
+      Watch();
+      Again([&] {
+         _shapes.Begin(_host.newer, _room);
+         _shapes.AddAny("value");
+         const std::string text = InsertInTag(_shapes.End(), NAMESPACES);
+         Lumarin::RefVector<Any> arguments(1);
+         try {
+            Tavor::DeserializeSoapToObject(text, arguments[0], _host.newer, Tavor::GetType<Any>(), nullptr);
+         } catch (const Lumarin::Exception&) {
+            return;
+         }
+         CallByDatabase("call", text.size(), Tavor::GetMoType<Cost::Device>()->GetMethod("setExtra"),
+                        arguments);
+      });
+      ReadBack("device", "extra");
+   }
+
+   void Echo() {
+      Tavor::ManagedMethod* method =
+         Tavor::GetMoType<Cost::Device>()->GetMethod(_shapes.IsOneIn(2) ? "echo" : "fail");
+      _way = method->GetName();
+      Call("call", "device", method->GetWsdlName(), MakeArguments(method));
+   }
+
+   void SendHeader() {
+      _way = "header";
+      const std::string declarations = MakeDeclarations(), header = MakeMarkup();
+      Send("call", MakeEnvelope(declarations, header, MakeCall("device", "Echo", "")));
+   }
+
+   // An honest request with something put in here and there.
+   void SendSigned() {
+      _way = "signed";
+      std::string text = _host.MakeSignedCall();
+      for (int places = 1 + _shapes.Choose(2); places > 0; places--) {
+         std::size_t end = text.find('>');
+         for (int tags = _shapes.Choose(60); tags > 0 && text.find('>', end + 1) != std::string::npos; tags--)
+            end = text.find('>', end + 1);
+         const bool isStartTag =
+            text[end - 1] != '/' && text[end - 1] != '?' && text[text.rfind('<', end) + 1] != '/';
+         if (isStartTag && _shapes.IsOneIn(2)) {
+            _shapes.Begin(_version, _room);
+            text.insert(end, _shapes.MakeAttributes());
+         } else {
+            text.insert(end + 1, MakeMarkup());
+         }
+      }
+      text.insert(text.find("Envelope") + 8, MakeDeclarations());
+      Send("call", text);
+   }
+
+   void Collect() {
+      static const char* const METHODS[] = {"createFilter", "createFilter", "retrieveContents",
+                                            "retrievePropertiesEx"};
+      Tavor::ManagedMethod* method =
+         Tavor::GetMoType<Tavor::Core::PropertyCollector>()->GetMethod(_shapes.ChooseFrom(METHODS));
+      _way = method->GetName();
+      if (_shapes.IsOneIn(2))
+         Again([&] { Call("call", "collector", method->GetWsdlName(), MakeArguments(method)); });
+      else
+         Call("call", "collector", method->GetWsdlName(), MakeArguments(method));
+      for (const char* text : {"a", "b"}) {
+         Check("check", "", _version);
+         _host.device->Set("tags", new Tavor::Array<std::string>{text});
+      }
+   }
+
+   void Browse() {
+      _way = "browser";
+      Call("call", "device", "SetArrays", "<value/>");
+      _shapes.Begin(_version, std::min<std::size_t>(_room, 40000));
+      const std::string path = Encode(_shapes.MakePath()), id = Encode(_shapes.MakeText());
+      Get("path", _host.browserSocket, "/browse/?moid=device&doPath=" + path, path.size());
+      Get("id", _host.browserSocket, "/browse/?moid=" + id, id.size());
+      Get("method", _host.browserSocket, "/browse/?moid=device&method=" + id, id.size());
+   }
+
+   void PostForm() {
+      Tavor::ManagedMethod* method =
+         _shapes.IsOneIn(3) ? Tavor::GetMoType<Cost::Device>()->GetMethod("echo") : ChooseSetter();
+      _way = "form " + method->GetName();
+      const std::string form = "halden-session-nonce=" + _host.GetSession("")->GetSessionNonce() +
+                               "&value=" + Encode(MakeArguments(method));
+      Step("post", form.size(), [&] {
+         return Visitor(_host.browserSocket)
+            .Send("POST", "/browse/?moid=device&method=" + method->GetName(), "", form)
+            .body.size();
+      });
+   }
+
+   void Query() {
+      _way = "query";
+      _shapes.Begin(_version, std::min<std::size_t>(_room, 40000));
+      std::string names = Encode(_shapes.MakePath());
+      const std::size_t length = _shapes.ChooseCount(40000);
+      while (names.size() < length)
+         names += "," + names;
+      const std::string address = "/changes/N2R?urn:tavor:Device:device:G";
+      Get("address", _host.querySocket, address + "#" + names, names.size());
+      Get("header", _host.querySocket, address, names.size(), "X-Tavor-Prop: " + names + "\r\n");
+   }
+
+   // What they are made of.
+
+   // Plays the same choices a few times, with small differences, and lets the watchers look each time.
+   template<class Request>
+   void Again(const Request& send) {
+      const int rounds = _shapes.IsOneIn(12) ? 15 : 1 + _shapes.Choose(3);
+      const std::size_t start = _shapes.position;
+      for (_shapes.round = 0; _shapes.round < rounds; _shapes.round++) {
+         _shapes.position = start;
+         send();
+         Watch();
+      }
+   }
+
+   Tavor::ManagedMethod* ChooseSetter() {
+      Lumarin::RefVector<Tavor::ManagedMethod> methods, setters;
+      Tavor::GetMoType<Cost::Device>()->GetMethods(methods, false);
+      for (Tavor::ManagedMethod* method : methods)
+         if (method->GetName().rfind("set", 0) == 0 && method->IsVisible(_version))
+            setters.push_back(method);
+      return setters[_shapes.Choose(static_cast<int>(setters.size()))];
+   }
+
+   std::string MakeArguments(Tavor::ManagedMethod* method) {
+      _shapes.Begin(_version, _room);
+      _shapes.AddArguments(method);
+      return _shapes.End();
+   }
+   std::string MakeMarkup() {
+      _shapes.Begin(_version, _room);
+      _shapes.AddMarkup();
+      return _shapes.End();
+   }
+   std::string MakeDeclarations() {
+      _shapes.Begin(_version, _room);
+      return " xmlns:x=\"urn:" + _shapes.MakeText() + "\" xmlns:y=\"urn:y\"";
+   }
+
+   static std::string InsertInTag(std::string element, const std::string& attributes) {
+      return element.insert(element.find_first_of("/> "), attributes);
+   }
+   static std::string Encode(const std::string& text) { return Lumarin::Http::URLEncode(text); }
+
+   static std::string MakeCall(const std::string& target, const std::string& method,
+                               const std::string& arguments) {
+      const char* type = target == "collector" ? "PropertyCollector" : "Device";
+      return "<" + method + " xmlns=\"urn:cost\"><_this type=\"" + type + "\">" + target + "</_this>" +
+             arguments + "</" + method + ">";
+   }
+   static std::string MakeEnvelope(const std::string& declarations, const std::string& header,
+                                   const std::string& body) {
+      return "<e:Envelope xmlns:e=\"http://schemas.xmlsoap.org/soap/envelope/\"" + NAMESPACES + declarations +
+             "><e:Header>" + header + "</e:Header><e:Body>" + body + "</e:Body></e:Envelope>";
+   }
+
+   // Steps.
+
+   void Call(const std::string& name, const std::string& target, const std::string& method,
+             const std::string& arguments) {
+      Send(name, MakeEnvelope("", "", MakeCall(target, method, arguments)));
+   }
+   void Send(const std::string& name, const std::string& envelope) {
+      SendSoap(name, envelope, envelope.size(), "", _version);
+   }
+
+   std::string SendSoap(const std::string& name, const std::string& envelope, std::size_t counted,
+                        const std::string& client, Tavor::Version* version) {
+      const std::string action = version == _host.older ? "1.0" : "2.0";
+      std::string answer;
+      Step(name, counted, [&] {
+         answer =
+            Visitor(_host.soapSocket)
+               .Send("POST", "/soap",
+                     "SOAPAction: \"urn:cost/" + action + "\"\r\nX-Client: " + client + "\r\n", envelope)
+               .body;
+         return answer.size();
+      });
+      return answer;
+   }
+
+   void Get(const std::string& name, Lumarin::System::ServerSocket* socket, const std::string& address,
+            std::size_t counted, const std::string& headers = "") {
+      Step(name, counted, [&] { return Visitor(socket).Get(address, headers).body.size(); });
+   }
+
+   void CallByDatabase(const std::string& name, std::size_t counted, Tavor::ManagedMethod* method,
+                       Lumarin::RefVector<Any> arguments) {
+      Step(name, counted, [&] {
+         Ref<Any> result;
+         _host.database->Invoke_Task(_host.device->_GetRef(), method, arguments, nullptr, result);
+         return 0;
+      });
+   }
+
+   // Three clients look at all that has changed.
+   void Watch() {
+      for (const auto& [client, isPartial, version] :
+           {std::tuple("partial", "true", _host.newer), std::tuple("whole", "false", _host.newer),
+            std::tuple("older", "true", _host.older)}) {
+         if (_versions.count(client) == 0)
+            SendSoap("watch",
+                     MakeEnvelope("", "",
+                                  MakeCall("collector", "CreateFilter",
+                                           "<spec><propSet><type>Device</type><all>true</all></propSet>"
+                                           "<objectSet><obj type=\"Device\">device</obj></objectSet>"
+                                           "<objectSet><obj type=\"Device\">lazy</obj></objectSet></spec>"
+                                           "<partialUpdates>" +
+                                              std::string(isPartial) + "</partialUpdates>")),
+                     0, client, version);
+         Check(client, client, version);
+      }
+   }
+   void Check(const std::string& name, const std::string& client, Tavor::Version* version) {
+      std::string& last = _versions[client];
+      last = Between(
+         SendSoap(
+            name,
+            MakeEnvelope("", "", MakeCall("collector", "CheckForUpdates", "<version>" + last + "</version>")),
+            0, client, version),
+         "<version>", "<");
+   }
+
+   void ReadBack(const std::string& target, const std::string& property) {
+      const std::string fetch =
+         MakeEnvelope("", "", MakeCall(target, "Fetch", "<prop>" + property + "</prop>"));
+      SendSoap("fetched", fetch, 0, "", _host.newer);
+      SendSoap("fetched by an older client", fetch, 0, "", _host.older);
+      Get("page", _host.browserSocket, "/browse/?moid=" + target + "&doPath=" + property, 0);
+      Get("object's page", _host.browserSocket, "/browse/?moid=" + target, 0);
+      Get("document", _host.querySocket, "/changes/N2R?urn:tavor:Device:" + target + ":G#" + property, 0);
+      if (target == "device")
+         CallByDatabase("read by the database", 0,
+                        Tavor::GetMoType<Cost::Device>()->GetProperty(property)->GetAccessor(), {});
+      Step("stored", 0, [&] {
+         const Ref<Any> value = (target == "device" ? _host.device : _host.lazy)->Get(property);
+         return value == nullptr ? 0 : WriteStored(value, _host.newer).size();
+      });
+   }
+
+   // `run` gives the length of the answer. What it leaves running counts for the next step.
+   template<class Run>
+   void Step(const std::string& name, std::size_t counted, const Run& run) {
+      _sent += counted;
+      MemoryMeter::Restart();
+      std::size_t received = 0;
+      try {
+         received = run();
+      } catch (const std::exception&) {
+         // Refused, or too slow for the client. It has cost something all the same.
+      }
+      const double start = std::exchange(_seconds, GetHostSeconds());
+      _costs.push_back({_way + "/" + name, _sent, received, MemoryMeter::GetPeak(), _seconds - start});
+   }
+
+   // That the process has worked, but for this thread.
+   static double GetHostSeconds() {
+      timespec process, own;
+      clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &process);
+      clock_gettime(CLOCK_THREAD_CPUTIME_ID, &own);
+      return process.tv_sec - own.tv_sec + (process.tv_nsec - own.tv_nsec) / 1e9;
+   }
+
+   static inline const std::string NAMESPACES =
+      " xmlns:xsi=\"http://www.w3.org/2001/XMLSchema-instance\""
+      " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\"";
+
+   CostlyHost& _host;
+   Shapes _shapes;
+   std::size_t _room = 0;
+   Tavor::Version* _version = nullptr;
+   std::string _way;
+   std::size_t _sent = 0;
+   std::map<std::string, std::string> _versions;  // the last that each watcher knows
+   double _seconds = GetHostSeconds();
+   std::vector<StepCost> _costs;
+};
+
+}  // namespace Test
