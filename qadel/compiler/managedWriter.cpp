@@ -13,6 +13,7 @@ struct Operation {
    const std::string& comment;
    const Field& result;
    const std::vector<Field>& parameters;
+   const Version* since;
    size_t index;  // of its method object
 
    bool ReturnsNothing() const { return result.type->kind == Type::VOID; }
@@ -27,12 +28,12 @@ std::vector<Operation> GetOperations(const Type& type) {
    std::vector<Operation> operations;
    size_t index = type.methods.size();
    for (const Field& property : type.fields)
-      operations.push_back(
-         {GetGetterName(property, type), property.comment, property, noParameters, index++});
+      operations.push_back({GetGetterName(property, type), property.comment, property, noParameters,
+                            property.since.target, index++});
    index = 0;
    for (const Method& method : type.methods)
-      operations.push_back(
-         {Capitalize(method.name), method.comment, method.result, method.parameters, index++});
+      operations.push_back({Capitalize(method.name), method.comment, method.result, method.parameters,
+                            method.since.target, index++});
    return operations;
 }
 
@@ -99,15 +100,14 @@ Tavor::Type* $path::_GetType() {
 private:
    std::string Fill(const char* text) const { return Qadel::Fill(text, _values); }
 
-   // A comment on the arguments that look required, and can be null all the same.
+   // A comment on the arguments that look required, and which older callers can't give.
    std::string WarnOfNull(const Operation& operation) const {
       std::vector<std::string> names;
       for (const Field& parameter : operation.parameters)
-         if (IsReference(parameter) && !parameter.Has(F_OPTIONAL) && !parameter.isDemanded)
+         if (IsReference(parameter) && !parameter.Has(F_OPTIONAL) &&
+             parameter.since.target != operation.since)
             names.push_back("`" + _names.GetParameterName(parameter) + "`");
-      return names.empty()
-                ? ""
-                : " Not demanded with '!', so null when a call lacks it: " + Join(names, ", ") + ".\n";
+      return names.empty() ? "" : " Null in calls of older versions: " + Join(names, ", ") + ".\n";
    }
 
    std::vector<std::string> ListParameters(const Operation& operation) const {

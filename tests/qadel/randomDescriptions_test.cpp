@@ -240,7 +240,8 @@ TEST_F(RandomDescriptions, WorkWhenTheyAreAccepted) {
       std::string outcome = BuildHost();
       if (outcome == "0 ")
          outcome = RunProgram("described_host", _folder / "out/host.so");
-      EXPECT_EQ(outcome, "0 ") << description.GetText();
+      if (outcome != "0 ")
+         ADD_FAILURE() << description.GetText() << outcome;
    }
 }
 
