@@ -71,8 +71,10 @@ thread_local bool isRunningItem = false;
 // Changes under the queue's lock, and seldom: all threads read it.
 alignas(64) std::atomic<bool> isPoolWanted(false);
 
+// Never destroyed, and not on the heap: who first queues an item may have no memory left.
 WorkQueue& GetWorkQueue() {
-   static WorkQueue* const queue = new WorkQueue;
+   alignas(WorkQueue) static char place[sizeof(WorkQueue)];
+   static WorkQueue* const queue = new (place) WorkQueue;
    return *queue;
 }
 
