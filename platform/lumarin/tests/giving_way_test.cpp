@@ -96,6 +96,7 @@ const Kind STRANGERS[] = {
     .piece = 40 * KB,
     .weight = 300,
     .waits = 600 * SECOND},
+   {.name = "mover", .most = 100, .sends = 20 * MB, .quickly = 3 * MB, .piece = 17 * KB, .every = 400 * MS},
    {.name = "unread answer", .most = 30, .answers = 10 * MB, .reads = 0},
    {.name = "hangs up at once", .most = 100, .sends = 0},
    {.name = "left wait", .most = 60, .sends = 240 * KB, .waits = 600 * SECOND, .leaves = true},
@@ -131,7 +132,7 @@ struct Client {
    long long due = 0;   // when it does something next
    long long done = 0;  // bytes of what is sent or read
    long long held = 0;
-   long long came = 0, moved = 0, movedBytes = 0;
+   long long came = 0, moved = 0, before = 0, movedBytes = 0;
    bool hasThread = false, hasHungUp = false;
 
    long long queuedSince = 0;
@@ -212,7 +213,7 @@ private:
                                     : 1;
          if (client.IsConnected() && share > 0)
             standings.push_back({reinterpret_cast<Claim*>(&client), share, client.came, client.moved,
-                                 client.GetTurn(), client.hasHungUp});
+                                 client.before, client.GetTurn(), client.hasHungUp});
       }
       ChooseWhoGoes(standings, what, needed, _now);
       for (const Standing& standing : standings)
@@ -242,7 +243,7 @@ private:
 
    void Begin(Client& client, Client::State state) {
       client.state = state;
-      client.moved = client.due = _now;
+      client.before = client.moved = client.due = _now;
       client.done = client.movedBytes = 0;
    }
 
@@ -251,6 +252,7 @@ private:
       client.movedBytes += bytes;
       if (client.movedBytes >= 16 * KB) {
          client.movedBytes = 0;
+         client.before = client.moved;
          client.moved = _now;
       }
    }
@@ -264,7 +266,7 @@ private:
    bool KeepCeiling(Client& client) {
       while (_bytes > _host.ceiling)
          MakeRoom(Shortage::Memory, _bytes - _host.ceiling + _host.ceiling / 64);
-      if (client.held > 64 * KB && _bytes + _endedBytes > _host.ceiling + _host.ceiling / 2)
+      if (client.held > _host.ceiling / 64 && _bytes + _endedBytes > _host.ceiling + _host.ceiling / 2)
          Drop(client);
       return client.IsConnected();
    }

@@ -342,37 +342,37 @@ TEST_F(SoapServiceTest, AnswersCountWhileTheyAreWritten) {
    std::string text;
    for (int i = 0; text.size() < 6000000; ++i)
       text += std::to_string(i) + ' ';
-   Event hasWritten;
-   std::mutex mutex;
-   std::vector<Ref<Reply>> written;
+   const int calls = 10;
+   Event hasWritten, mayEnd, hasEnded;
+   std::atomic<int> written{0};
    Serve("/", [&](const std::string&, const std::string&, Reply* reply) {
-      const std::lock_guard<std::mutex> lock(mutex);
       try {
          Http::WriteText(reply, text);
-         written.push_back(reply);
+         ++written;
       } catch (const CanceledException&) {
-         reply->EndReply();  // to no avail
       }
       hasWritten.Report();
+      mayEnd.Wait();
+      reply->EndReply();  // to no avail when it was cancelled
+      hasEnded.Report();
    });
    std::vector<std::unique_ptr<RawClient>> clients;
-   for (int i = 1; i <= 10; ++i) {
+   for (int i = 1; i <= calls; ++i) {
       clients.emplace_back(std::make_unique<RawClient>(GetPort()))->Send(Post("/", ""));
-      ASSERT_TRUE(hasWritten.Wait(i));
+      EXPECT_TRUE(hasWritten.Wait(i));
    }
-   const std::lock_guard<std::mutex> lock(mutex);
-   EXPECT_GE(written.size(), 2u);
-   EXPECT_LE(written.size(), 3u);
-   for (Reply* reply : written)
-      reply->EndReply();
-   std::size_t answered = 0;
+   EXPECT_GE(written, 2);
+   EXPECT_LE(written, 3);
+   mayEnd.Report();
+   int answered = 0;
    for (auto& client : clients) {
       if (client->IsClosed())
          continue;
       ++answered;
       EXPECT_EQ(BEFORE_CONTENT + text + AFTER_CONTENT, client->Receive().body);
    }
-   EXPECT_EQ(written.size(), answered);
+   EXPECT_EQ(written, answered);
+   EXPECT_TRUE(hasEnded.Wait(calls));
 }
 
 // A call may go on waiting for as long as its session is there.

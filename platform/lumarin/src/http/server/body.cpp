@@ -10,12 +10,16 @@ int Connection::TryRead(ServedRequest* request, char* buffer, int length) {
    int count;
    {
       const std::lock_guard<std::mutex> lock(_mutex);
-      if (request != _request)
-         throw Exception("The request is over: it was answered, or its client is gone");
-      count = request->parser.ReadBody(_input, buffer, length);
+      const auto readInput = [&] {
+         if (request != _request)
+            throw Exception("The request is over: it was answered, or its client is gone");
+         return request->parser.ReadBody(_input, buffer, length);
+      };
+      count = readInput();
       if (count == 0 && length > 0 && !_inputEnded) {
+         LookForClient();  // who has gone may have left much, which nobody needs to read
          Receive(BODY_PORTION);
-         count = request->parser.ReadBody(_input, buffer, length);
+         count = readInput();
       }
       if (count == 0 && length > 0 && _inputEnded)
          throw Exception("The client hung up in the middle of its request");

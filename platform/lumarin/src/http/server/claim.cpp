@@ -45,7 +45,7 @@ Claim::~Claim() {
 }
 
 void Claim::Begin() {
-   _came = _lastMove = System::GetMonotonicTime();
+   _came = _lastMove = _moveBefore = System::GetMonotonicTime();
    Crowd& crowd = GetCrowd();
    const std::lock_guard<std::mutex> lock(crowd.mutex);
    if (crowd.standings.capacity() <= crowd.claims.size())
@@ -54,10 +54,12 @@ void Claim::Begin() {
 }
 
 void Claim::Update(const Figures& figures) {
-   if (figures.turn != _turn || figures.moved - _movedBefore >= LEAST_PROGRESS) {
-      _lastMove = System::GetMonotonicTime();
-      _movedBefore = figures.moved;
+   if (figures.turn != _turn || figures.moved - _bytesThen >= LEAST_PROGRESS) {
+      const long long now = System::GetMonotonicTime();
+      _moveBefore = figures.turn != _turn ? now : _lastMove.load();
+      _lastMove = now;
       _turn = figures.turn;
+      _bytesThen = figures.moved;
    }
    _hasHungUp = figures.hasHungUp;
    _keepsThread = figures.keepsThread;
@@ -88,7 +90,7 @@ void Claim::KeepCeiling() {
    const Crowd& crowd = GetCrowd();
    while (crowd.bytes > _ceiling && MakeRoom(Shortage::Memory, _ceiling)) {
    }
-   if (_bytes > ORDINARY && crowd.bytes + crowd.endedBytes > _ceiling + _ceiling / 2)
+   if (_bytes > _ceiling / PART_THAT_GOES && crowd.bytes + crowd.endedBytes > _ceiling + _ceiling / 2)
       _connection->GiveWay(Shortage::Memory, _lastMove);
 }
 
@@ -104,8 +106,8 @@ bool Claim::MakeRoom(Shortage what, long long ceiling) {
       crowd.standings.clear();
       for (Claim& claim : crowd.claims)
          if (const long long share = claim.GetShare(what); share > 0)
-            crowd.standings.push_back(
-               {&claim, share, claim._came, claim._lastMove, claim._turn, claim._hasHungUp});
+            crowd.standings.push_back({&claim, share, claim._came, claim._lastMove, claim._moveBefore,
+                                       claim._turn, claim._hasHungUp});
       const long long part = what == Shortage::Threads ? PART_OF_THREADS : PART_THAT_GOES;
       long long needed = 1;
       if (what != Shortage::Memory)

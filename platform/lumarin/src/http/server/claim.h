@@ -41,7 +41,7 @@ public:
    bool HasGotOnSince(long long lastMove) const;
 
    // Makes connections give way until the memory of all is below the ceiling. Half as much again may be about
-   // to be freed; beyond that, this one gives way itself.
+   // to be freed; beyond that, this one gives way itself if it holds a lot.
    void KeepCeiling();
 
    // Makes some give way, so that there is room for the next, or the memory of all is below the ceiling.
@@ -56,9 +56,9 @@ private:
    Connection* const _connection;
    const long long _ceiling;
    long long _came = 0;
-   long long _movedBefore = 0;
+   long long _bytesThen = 0;  // that had passed at the last move
    long long _endedBytes = 0;
-   std::atomic<long long> _bytes{0}, _lastMove{0};
+   std::atomic<long long> _bytes{0}, _lastMove{0}, _moveBefore{0};
    std::atomic<Turn> _turn{Turn::Client};
    std::atomic<bool> _hasHungUp{false}, _keepsThread{false};
 };

@@ -72,8 +72,10 @@ ClientSocket::Transfer ClientSocket::Receive(Input& input, std::size_t wanted, i
 }
 
 void ClientSocket::AddOutput(std::list<std::string>&& pieces) {
-   for (const std::string& piece : pieces)
+   for (const std::string& piece : pieces) {
       _unsent += piece.size();
+      _held += piece.capacity();
+   }
    _output.splice(_output.end(), pieces);
 }
 
@@ -104,6 +106,7 @@ void ClientSocket::DropSent(std::size_t count) {
    _moved += count;
    while (!_output.empty() && _sent >= _output.front().size()) {
       _sent -= _output.front().size();
+      _held -= _output.front().capacity();
       _output.pop_front();
    }
 }
@@ -126,7 +129,7 @@ void ClientSocket::Close() {
       _watch.release();
    _socket.Close();
    _output.clear();
-   _unsent = 0;
+   _unsent = _held = 0;
 }
 
 }  // namespace Http

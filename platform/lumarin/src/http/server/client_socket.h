@@ -50,8 +50,8 @@ public:
 
    void AddOutput(std::list<std::string>&& pieces);
    std::size_t GetUnsent() const { return _unsent; }
-   // A piece is kept until all of it is sent.
-   std::size_t GetHeld() const { return _unsent + _sent; }
+   // What its pieces take, each until all of it is sent.
+   std::size_t GetHeld() const { return _held; }
    // How many bytes have come and gone since the beginning.
    long long GetMoved() const { return _moved; }
    // Sends what the client takes. Done when nothing is left.
@@ -91,6 +91,7 @@ private:
    std::list<std::string> _output;
    std::size_t _sent = 0;    // of the first piece
    std::size_t _unsent = 0;  // of all pieces
+   std::size_t _held = 0;
    long long _moved = 0;
 };
 

@@ -11,16 +11,17 @@ namespace Http {
 //
 // 1. Who has hung up on the call that he waits for.
 // 2. Who is stuck, the longest first: for half a second it was his turn, and he has moved next to nothing.
-// 3. Who loses little. For a descriptor that is who has no request under way; for memory, who holds much of
-// it
-//    while he waits for news.
-// 4. The crowd, who do nothing wrong but are too many. For memory these are who hold by far the most; else
-// the
-//    more numerous of those who move and those who wait for news, so that neither drives out the other. The
-//    older half goes last, and so gets done. The others take turns.
+// 3. Who loses little. For a descriptor that is who has no request under way; for memory, who holds much
+//    of it while he waits for news.
+// 4. The crowd, who do nothing wrong but are too many. The older half of them goes last, and so gets done.
+//    The others take turns.
+//    - For memory, these are who have the most, as many as have half of it together, and who has nearly as
+//      much. Of the younger the slowest goes first, and who has the host at work for him goes last.
+//    - Else, the more numerous of those who move and those who wait for news, so that neither drives out
+//      the other.
 //
-// Nobody loses a descriptor or a thread while the host works for him, nor in his first half second, when it
-// isn't known yet whether he is stuck. While a quarter are such, the crowd keeps the rest, and newcomers
+// Nobody loses a descriptor or a thread while the host works for him, nor in his first half second, when
+// it isn't known yet whether he is stuck. While a quarter are such, the crowd keeps the rest, and newcomers
 // wait.
 //
 // There is no lock, no clock and no socket in here, only figures. Times are microseconds. A new kind of
@@ -33,10 +34,11 @@ enum class Turn { Nobody, Client, Host, News };
 const long long PATIENCE = 500000;
 
 struct Standing {
-   class Claim* claim;  // whose figures these are
-   long long share;     // what it has of what runs short: bytes, or else 1
-   long long came;      // when the connection was accepted
-   long long moved;     // when its client last got on, or the turn changed
+   class Claim* claim;     // whose figures these are
+   long long share;        // what it has of what runs short: bytes, or else 1
+   long long came;         // when the connection was accepted
+   long long moved;        // when its client last got on, or the turn changed
+   long long movedBefore;  // and the time before that
    Turn turn;
    bool hasHungUp;
    std::pair<int, long long> place = {};  // in the row of those who go
@@ -55,9 +57,15 @@ inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long n
    const std::size_t waiting = std::count_if(all.begin(), all.end(), waits);
    const bool mostWait = waiting > (all.size() - safe) / 2;
    const bool isCrowdSafe = safe >= all.size() / 4;
-   long long most = 0;
+
+   std::sort(all.begin(), all.end(), [](const Standing& a, const Standing& b) { return a.share > b.share; });
+   long long total = 0, ofMost = 0, leastOfMost = 0;
    for (const Standing& who : all)
-      most = std::max(most, who.share);
+      total += who.share;
+   for (auto who = all.begin(); who != all.end() && ofMost < total / 2; ++who) {
+      leastOfMost = who->share;
+      ofMost += leastOfMost;
+   }
 
    const auto getGroup = [&](const Standing& who) {
       if (who.hasHungUp)
@@ -65,7 +73,7 @@ inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long n
       if (isStill(who) && (who.turn == Turn::Client || who.turn == Turn::Nobody))
          return Stuck;
       if (what == Shortage::Memory)
-         return who.share <= most / 4 ? Stays : waits(who) ? LosesLittle : Crowd;
+         return who.share < leastOfMost / 2 ? Stays : waits(who) ? LosesLittle : Crowd;
       if (who.turn == Turn::Nobody)
          return LosesLittle;
       return isSafe(who) || isCrowdSafe || waits(who) != mostWait ? Stays : Crowd;
@@ -80,7 +88,14 @@ inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long n
                           [group](const Standing& who) { return who.place.first >= group; });
    };
    const auto crowd = find(Crowd), end = find(Stays);
-   std::rotate(crowd, crowd + (end - crowd + 1) / 2, end);  // the younger half first
+   const auto older = std::rotate(crowd, crowd + (end - crowd + 1) / 2, end);
+   const auto getSlowness = [now](const Standing& who) {
+      const long long eighths = (now - who.movedBefore) / (PATIENCE / 4);
+      return std::make_pair(who.turn == Turn::Client ? eighths : -1, who.came);
+   };
+   if (what == Shortage::Memory)
+      std::sort(crowd, older,
+                [&](const Standing& a, const Standing& b) { return getSlowness(a) > getSlowness(b); });
 
    auto next = all.begin();
    while (next != end && needed > 0)
