@@ -26,9 +26,12 @@
 // - What is held for all clients of the process together has a ceiling: unfinished requests, large ones that
 //   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
 //   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed.
-// - When that is reached, or descriptors or threads run out, clients are hung up on: first those that have
-//   closed their side, then who has been stuck longest, then who holds by far the most. Who waits for an
-//   answer goes last.
+//   A request that takes more than all of it ends.
+// - When that is reached, or descriptors or threads run out, some clients are hung up on: first those that
+//   have closed their side or moved next to nothing for half a second, then those without a request, and the
+//   others only if they are too many. While descriptors are short, none is kept between two requests.
+// - A host needs a third more descriptors than it has clients that wait for long. If it has fewer, some of
+//   these take turns, so that others get in.
 // - Memory that runs out all the same ends a request or a connection, never the process.
 //
 // The names are settings below "lumarin/http/", times in seconds, for the services that are made afterwards.
@@ -73,8 +76,8 @@ public:
 //
 // Once the response is complete every further call is ignored. The completing calls neither wait for the
 // client nor throw when it has gone; Write waits while too much is unsent, and throws when the client takes
-// nothing any more. Names, values and reasons that hold line breaks are refused
-// with an InvalidArgumentException.
+// nothing any more. Names, values and reasons that hold line breaks are refused with an
+// InvalidArgumentException.
 class Response : public virtual Writer {
 public:
    // Replaces a header of the same name, but for Set-Cookie, which adds one. The date and how the message

@@ -13,8 +13,8 @@ namespace Lumarin {
 namespace Http {
 
 // A request as it comes off the wire: first its head, which then never changes, and after that its body,
-// piece by piece. The caller's lock covers all that parses;
-// the head may be read without it once it is complete.
+// piece by piece. The caller's lock covers all that parses; the head may be read without it once it is
+// complete.
 class RequestParser : private boost::beast::http::basic_parser<true> {
 public:
    typedef boost::beast::flat_buffer Input;
