@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <map>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <lumarin/exception.h>
 
@@ -137,6 +137,20 @@ private:
    std::map<Any*, Any*> _twins;
 };
 
+// Fails when it is refused without a reason.
+bool CanBeStored(Any* value, bool lacksKey) {
+   try {
+      WriteStored(value, nullptr);
+      EXPECT_FALSE(lacksKey);
+      return true;
+   } catch (const Lumarin::NotInitializedException& e) {
+      EXPECT_TRUE(lacksKey) << e.what();
+   } catch (const Lumarin::InvalidArgumentException& e) {
+      EXPECT_THAT(e.what(), testing::HasSubstr("links that lead to too much"));
+   }
+   return false;
+}
+
 TEST(EveryWay, RandomValuesReadBack) {
    CreateCrateType();
    Database database;
@@ -164,14 +178,11 @@ TEST(EveryWay, RandomValuesReadBack) {
       ASSERT_GT(types.size(), 90u);
       RandomValues values(seed, GetVersion(), types, links);
       const Ref<Any> value = values.Make(seed % 3 ? GetType<Any>() : types[seed / 3 % types.size()], 5);
+      const bool isStorable = CanBeStored(value, values.LacksKey());
       for (const auto& way : ways) {
          SCOPED_TRACE("VALUES_SEED=" + std::to_string(seed) + ", " + way.name);
-         if (way.isSoap && links == Links::ANYWHERE)
+         if (way.isSoap ? links == Links::ANYWHERE : !isStorable)
             continue;
-         if (!way.isSoap && values.LacksKey()) {
-            EXPECT_THROW(way.pass(value), Lumarin::Exception);
-            continue;
-         }
          const Ref<Any> result = way.pass(value);
          EXPECT_EQ(way.write(result), way.write(value));
          EXPECT_TRUE(AreEqualAnys(value, result));

@@ -73,7 +73,8 @@ private:
    // By value: the visitor gets a copy that it may change.
    template<class T>
    void WritePrimitive(Referrer& referrer, T value, bool set) {
-      CountIfLinked(GetPrimitiveExtraSize(value));
+      if (set)
+         CountIfLinked(GetPrimitiveExtraSize(value));
       _visitor->Value(&referrer, AsStored(value), set);
    }
 
