@@ -1,6 +1,7 @@
 #include "reservedNames.h"
 
 #include <algorithm>
+#include <iterator>
 #include <set>
 
 namespace Qadel {
@@ -22,9 +23,11 @@ const std::set<std::string> KEYWORDS = {
    "unsigned",    "using",    "virtual",    "void",      "volatile",  "wchar_t",      "while",
    "xor",         "xor_eq",   "_Complex"};
 
-const std::set<std::string> MACROS = {
+// Thousands: as a set's initializer they would take the compiler a minute.
+const char* const MACRO_NAMES[] = {
 #include "standardMacros.inc"
 };
+const std::set<std::string> MACROS(std::begin(MACRO_NAMES), std::end(MACRO_NAMES));
 
 // The test of inherited names holds these lists against the library's headers.
 const struct {
