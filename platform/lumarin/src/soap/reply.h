@@ -15,6 +15,8 @@ namespace Soap {
 // it.
 class EnvelopeReply : public virtual Reply, public ObjectImpl {
 public:
+   EnvelopeReply();
+
    void Write(const char* data, int length) override;
    void Close() override {}
    void EndReply() override { End(false, std::unique_lock(_mutex)); }

@@ -41,7 +41,11 @@ void WriteFaultEnd(Writer* writer) {
 
 InvalidResponseException::InvalidResponseException(const std::string& text) : Exception(text) {}
 
-// Not before there is something to write: a call may wait long for its answer.
+// A call may wait long for its answer, but a short one must get through when memory has run out meanwhile.
+EnvelopeReply::EnvelopeReply() {
+   Begin();
+}
+
 void EnvelopeReply::Begin() {
    _envelope.resize(1);
    std::string& start = _envelope.front();
@@ -52,8 +56,6 @@ void EnvelopeReply::Begin() {
 
 void EnvelopeReply::Write(const char* data, int length) {
    const std::lock_guard<std::recursive_mutex> lock(_mutex);
-   if (_envelope.empty() && !_ended)
-      Begin();
    std::string_view rest(data, std::max(length, 0));
    while (!rest.empty() && !_ended) {
       if (_room == 0)
@@ -108,8 +110,6 @@ void EnvelopeReply::AnswerIfOpen() {
 void EnvelopeReply::End(bool isFault, std::unique_lock<std::recursive_mutex> lock) {
    if (_ended)
       return;
-   if (_envelope.empty())
-      Begin();
    _envelope.back() += ENVELOPE_END;
    _ended = true;
    lock.unlock();
