@@ -7,7 +7,6 @@
 #include "builtin.h"
 #include "parser.h"
 #include "resolver.h"
-#include "wireChecks.h"
 
 namespace Qadel {
 
@@ -35,8 +34,7 @@ const File& Catalogue::Load(const std::string& path, const Position& importedAt)
       import.file = &Load(import.path, import.position);
    Define(*file);
    Resolve(*this, *file);
-   _loadedFiles.push_back(file.get());
-   CheckWire(_loadedFiles);
+   _wireChecks.Add(*file);
    entry->second = std::move(file);
    return *entry->second;
 }

@@ -7,6 +7,7 @@
 
 #include "claims.h"
 #include "model.h"
+#include "wireChecks.h"
 
 namespace Qadel {
 
@@ -51,7 +52,7 @@ private:
    std::map<std::string, Type*> _types;
    std::map<std::string, Version*> _versions;
    Claims _globalNames;
-   std::vector<const File*> _loadedFiles;  // each behind those that it imports
+   WireChecks _wireChecks;
 };
 
 }  // namespace Qadel

@@ -24,12 +24,17 @@ bool Sees(const Version& version, const Version& other) {
 // What callers of one version meet.
 class Sight {
 public:
-   Sight(const Version& version, const std::string& newFile) : _version(version), _newFile(newFile) {
+   // `owners` are those of the names seen before. When the version is newer than what it sees, it is to
+   // blame.
+   Sight(const Version& version, std::map<std::string, std::string>& owners, bool isNewer)
+      : _version(version), _owners(owners), _isNewer(isNewer) {
+      if (!owners.empty())
+         return;
       for (const Type* type : GetBuiltInTypes())
-         _names.emplace("type " + Capitalize(type->wireName), "the built-in " + type->name);
+         owners.emplace("type " + Capitalize(type->wireName), "the built-in " + type->name);
       for (const std::string name : {"LocalizedMethodFault", "ManagedObjectReference"})
-         _names.emplace("type " + name, "a word of the wire's own");
-      _names.emplace("method Fetch", "the way to read a property");
+         owners.emplace("type " + name, "a word of the wire's own");
+      owners.emplace("method Fetch", "the way to read a property");
    }
 
    void Look(const Type& type) {
@@ -66,14 +71,13 @@ private:
                                         parameter.name + ", which '!' demands: write '?' in its place");
    }
 
-   // Versions of earlier files may meet what is new, and new versions what is old.
    [[noreturn]] void Fail(const Position& position, const std::string& message) const {
-      throw Error(position.file == _newFile ? position : _version.position, message);
+      throw Error(_isNewer ? _version.position : position, message);
    }
 
    void Claim(const std::string& kind, const std::string& wireName, const std::string& owner,
               const Position& position) {
-      const auto [first, isNew] = _names.emplace(kind + " " + wireName, owner);
+      const auto [first, isNew] = _owners.emplace(kind + " " + wireName, owner);
       if (!isNew)
          Fail(position, "a second " + kind + " " + wireName + " on the wire in " + _version.name +
                            ", beside " + first->second + ": give " + owner + " another name there with 'as'");
@@ -90,28 +94,9 @@ private:
    }
 
    const Version& _version;
-   const std::string _newFile;
-   std::map<std::string, std::string> _names;
+   std::map<std::string, std::string>& _owners;
+   const bool _isNewer;
 };
-
-void CheckVersions(const std::vector<const File*>& files) {
-   std::map<std::string, const Version*> known;
-   const auto claim = [&known](const std::string& what, const Version& version) {
-      const auto [first, isNew] = known.emplace(what, &version);
-      if (!isNew)
-         throw Error(version.position, version.name + " has " + what + ", and so has " + first->second->name +
-                                          ": peers could not tell them apart");
-   };
-   for (const File* file : files)
-      for (const auto& version : file->versions) {
-         const std::string& name =
-            version->wireNamespace.empty() ? version->serviceNamespace : version->wireNamespace;
-         if (!version->id.empty())
-            claim("the namespace \"" + name + "\" and the id \"" + version->id + "\"", *version);
-         if (version->isLegacy)
-            claim("the namespace \"" + name + "\" and is 'legacy'", *version);
-      }
-}
 
 void CheckCalls(const File& file) {
    for (const auto& type : file.types)
@@ -129,17 +114,40 @@ void CheckCalls(const File& file) {
 
 }  // namespace
 
-void CheckWire(const std::vector<const File*>& files) {
-   const File& newFile = *files.back();
-   CheckCalls(newFile);
-   CheckVersions(files);
-   for (const File* file : files)
-      for (const auto& version : file->versions) {
-         Sight sight(*version, newFile.fullPath);
-         for (const File* described : files)
-            for (const auto& type : described->types)
-               sight.Look(*type);
-      }
+void WireChecks::Add(const File& file) {
+   CheckCalls(file);
+   AddVersions(file);
+   const auto look = [this](const Version& version, const File& seen, bool isNewer) {
+      Sight sight(version, _owners[&version], isNewer);
+      for (const auto& type : seen.types)
+         sight.Look(*type);
+   };
+   for (const File* earlier : _files)
+      for (const auto& version : earlier->versions)
+         look(*version, file, false);
+   for (const auto& version : file.versions) {
+      for (const File* earlier : _files)
+         look(*version, *earlier, true);
+      look(*version, file, false);
+   }
+   _files.push_back(&file);
+}
+
+void WireChecks::AddVersions(const File& file) {
+   const auto claim = [this](const std::string& what, const Version& version) {
+      const auto [first, isNew] = _versions.emplace(what, &version);
+      if (!isNew)
+         throw Error(version.position, version.name + " has " + what + ", and so has " + first->second->name +
+                                          ": peers could not tell them apart");
+   };
+   for (const auto& version : file.versions) {
+      const std::string& name =
+         version->wireNamespace.empty() ? version->serviceNamespace : version->wireNamespace;
+      if (!version->id.empty())
+         claim("the namespace \"" + name + "\" and the id \"" + version->id + "\"", *version);
+      if (version->isLegacy)
+         claim("the namespace \"" + name + "\" and is 'legacy'", *version);
+   }
 }
 
 }  // namespace Qadel

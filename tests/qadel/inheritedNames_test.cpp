@@ -13,8 +13,8 @@ struct Kind {
    std::vector<std::string> classes;  // from which those of the kind derive, and which no description has
 };
 
-const Kind KINDS[] = {{"data", {"Tavor::DataObject"}},
-                      {"fault", {"Tavor::RuntimeFault"}},
+// A fault is a data object too.
+const Kind KINDS[] = {{"fault", {"Tavor::RuntimeFault"}},
                       {"managed", {"Tavor::ManagedObjectImpl", "Tavor::StubImpl"}}};
 
 class InheritedNames : public CompilerTest {
