@@ -63,6 +63,18 @@ protected:
       return Between(page, "Method Invocation Result: ", TAIL);
    }
 
+   // What stands in the fields of a method's form at first.
+   std::map<std::string, std::string> GetSamples(const std::string& method) {
+      const std::string form = Show("&method=" + method);
+      Lumarin::RefVector<Tavor::DataField> parameters;
+      Tavor::GetMoType<Switch>()->GetMethod(method)->GetParameters(parameters);
+      std::map<std::string, std::string> fields;
+      for (Tavor::DataField* parameter : parameters)
+         fields[parameter->GetName()] =
+            Unescape(Between(form, "rows=\"5\" name=\"" + parameter->GetName() + "\">", "<"));
+      return fields;
+   }
+
    void Configure(const std::string& key, const std::string& value) {
       Ref<Lumarin::Service::Config::View> settings;
       Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
@@ -372,13 +384,9 @@ TEST_F(BrowserTest, SecretsAreInNoPage) {
 
 TEST_F(BrowserTest, AFormPostedUnchangedPassesItsSamples) {
    for (const std::string name : {"singles", "arrays"}) {
-      const std::string form = Show("&method=" + name);
+      std::map<std::string, std::string> fields = GetSamples(name);
       Lumarin::RefVector<Tavor::DataField> parameters;
       Tavor::GetMoType<Switch>()->GetMethod(name)->GetParameters(parameters);
-      std::map<std::string, std::string> fields;
-      for (Tavor::DataField* parameter : parameters)
-         fields[parameter->GetName()] =
-            Unescape(Between(form, "rows=\"5\" name=\"" + parameter->GetName() + "\">", "<"));
       std::promise<Arguments> passed;
       home->run = [&](Arguments& args) {
          passed.set_value(args);
@@ -423,6 +431,15 @@ TEST_F(BrowserTest, FieldsBecomeArguments) {
       EXPECT_THAT(GetResult("rename", {{"name", text}}), HasSubstr(shown)) << text;
    EXPECT_THAT(GetResult("rename", {{"name", "a"}, {"slots", "<s>x</s>"}}), StartsWith("SystemError"));
    EXPECT_EQ(home->uses, 1);
+}
+
+TEST_F(BrowserTest, ArraysInAnArrayOfAnythingStayApart) {
+   home->run = [](Arguments& args) { return args[15]; };
+   const std::string item = "<p xsi:type=\"ArrayOfString\"><string>";
+   std::map<std::string, std::string> fields = GetSamples("arrays");
+   fields["p"] = item + "one</string></p>" + item + "two</string></p>";
+   const std::string page = GetResult("arrays", fields);
+   EXPECT_THAT(page, AllOf(HasSubstr("one"), HasSubstr("two")));
 }
 
 TEST_F(BrowserTest, WhatCannotBeReadIsRefused) {

@@ -97,7 +97,9 @@ public:
          element = nullptr;
       if (!isWrapped)
          return CountSiblings(element, true);
-      if (!_open.empty())
+      if (_open.empty())
+         _start = GetNextSiblingElement(element);
+      else
          _open.back().cursor = GetNextSiblingElement(element);
       _takenNodes++;
       ElementNode* firstItem = GetFirstChildElement(element);
