@@ -163,6 +163,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       manyNamespaces += " xmlns:" + prefix + "='urn:p' " + prefix + ":a=''";
    }
    manyNamespaces += "/>";
+   const std::string longNamespace =
+      "<a xmlns:x='urn:" + std::string(100000, 'x') + "'>" + Repeat("<x:a/>", 100) + "</a>";
    std::size_t start = text.find("<ds:Signature ");
    std::string signature = text.substr(start, text.find("</ds:Signature>") + 15 - start);
    struct {
@@ -191,6 +193,7 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
        "Too many elements are signed"},
       {Replace(text, "</ds:SignedInfo>", manyNamespaces + "</ds:SignedInfo>"), tooMany},
       {Replace(text, "</saml:Subject>", manyNamespaces + "</saml:Subject>"), tooMany},
+      {Replace(text, "</ds:SignedInfo>", longNamespace + "</ds:SignedInfo>"), tooMany},
    };
    for (const auto& c : cases)
       EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal);

@@ -39,8 +39,9 @@ private:
 };
 
 // Adds up what libxml2 compares on its way: every name, and every prefix to declare, with the declarations in
-// force and with the attributes beside it. A hostile document would make that grow with the square of its
-// length, before anybody knows who sent it.
+// force and with the attributes beside it. And what it may write: each name's namespace, however often that
+// stood in the document. Both could grow with the square of a hostile document's length, before anybody knows
+// who sent it.
 class CostMeter {
 public:
    explicit CostMeter(std::size_t prefixes) : _prefixes(prefixes) {}
@@ -49,19 +50,24 @@ public:
    void Add(const xmlNode* element, long long declared) {
       declared += GetDeclaredLength(element);
       long long names = 1, beside = 0;
+      _written += GetNamespaceLength(element);
       for (const xmlAttr* attribute = element->properties; attribute; attribute = attribute->next) {
          ++names;
-         beside += xmlStrlen(attribute->name) + (attribute->ns ? xmlStrlen(attribute->ns->href) : 0);
+         const int length = GetNamespaceLength(attribute);
+         beside += xmlStrlen(attribute->name) + length;
+         _written += length;
       }
       _names += names;
       _compared += (names + _prefixes) * (declared + beside);
-      for (const xmlNode* child = element->children; child; child = child->next)
+      for (const xmlNode* child = element->children; child && IsInLineWithLength(); child = child->next)
          if (child->type == XML_ELEMENT_NODE)
             Add(child, declared);
    }
 
-   // Real documents stay far below both figures.
-   bool IsInLineWithLength() const { return _compared <= 10000000 + 1000 * _names; }
+   // Real documents stay far below these figures.
+   bool IsInLineWithLength() const {
+      return _compared <= 10000000 + 1000 * _names && _written <= 2000000 + 100 * _names;
+   }
 
    static long long GetDeclaredLength(const xmlNode* element) {
       long long length = 0;
@@ -71,8 +77,13 @@ public:
    }
 
 private:
+   template<class T>  // xmlNode or xmlAttr
+   static int GetNamespaceLength(const T* node) {
+      return node->ns ? xmlStrlen(node->ns->href) : 0;
+   }
+
    const long long _prefixes;
-   long long _names = 0, _compared = 0;
+   long long _names = 0, _compared = 0, _written = 0;
 };
 
 void CheckCost(const xmlNode* top, std::size_t prefixes) {

@@ -25,12 +25,13 @@ using XmlText = std::unique_ptr<xmlChar, XmlFree>;
 // The name of an element or attribute. libxml2 leaves a prefix that nobody declared inside the local name;
 // here it looks like any other prefix.
 struct WrittenName {
-   std::string_view ns, prefix, local;
+   const xmlChar* ns = nullptr;  // not measured: it may be long, and each element has one
+   std::string_view prefix, local;
 
    template<class T>  // xmlNode or xmlAttr
    explicit WrittenName(const T* node) : local(View(node->name)) {
       if (node->ns) {
-         ns = View(node->ns->href);
+         ns = node->ns->href;
          prefix = View(node->ns->prefix);
       } else {
          SplitName name(local);
@@ -39,7 +40,9 @@ struct WrittenName {
       }
    }
 
-   bool operator==(const QName& name) const { return local == name.name && ns == name.ns; }
+   bool operator==(const QName& name) const {
+      return local == name.name && (ns ? xmlStrEqual(ns, ToXml(name.ns)) : name.ns.empty());
+   }
 
    std::string ToString() const {
       std::string text(prefix);
@@ -223,7 +226,7 @@ void Tree::Absorb(Tree* other) {
 
 QName ElementNodeImpl::GetQName() const {
    WrittenName name(_node);
-   return QName(std::string(name.ns), std::string(name.local));
+   return QName(std::string(View(name.ns)), std::string(name.local));
 }
 
 template<class F>
