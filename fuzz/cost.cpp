@@ -4,7 +4,7 @@
 // than all before, and goes on from there. It needs no sanitizer, and is ten times faster without:
 //
 //    cmake --preset fuzz -B build/search -DTAVOR_SANITIZE= && cmake --build build/search --target fuzz_cost
-//    build/search/bin/fuzz_cost -fork=4 -max_total_time=3600 -rss_limit_mb=2000 FOUND
+//    build/search/bin/fuzz_cost -fork=4 -max_total_time=3600 -rss_limit_mb=2000 FOUND tests/cost/found
 
 #include <cmath>
 #include <cstdio>

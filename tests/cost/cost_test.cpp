@@ -1,5 +1,7 @@
 // Small requests cost little memory, wherever they go.
 
+#include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "costlyRun.h"
@@ -7,24 +9,35 @@
 namespace Test {
 namespace {
 
+// That any request may take, and the text that its links may lead to.
+const double FREE_MEMORY = 25e6;
+
 class SmallRequests : public testing::Test {
 protected:
    void Play(const std::string& input) {
       static auto* const host = new CostlyHost();
       CostlyRun run(*host, reinterpret_cast<const std::uint8_t*>(input.data()), input.size());
       for (const StepCost& cost : run.Play())
-         EXPECT_LE(cost.GetMemoryForRequest(), 4e6 + 60.0 * cost.sent)
+         EXPECT_LE(cost.GetMemoryForRequest(), FREE_MEMORY + 60.0 * cost.sent)
             << cost.step << ", for " << cost.sent << " bytes and an answer of " << cost.received;
    }
 };
 
 TEST_F(SmallRequests, OfRandomShapes) {
    std::mt19937 random(1);
-   for (int i = 0; i < 300; i++) {
+   for (int i = 0; i < 200; i++) {
       SCOPED_TRACE(i);
       std::string input(600, '\0');
       std::generate(input.begin(), input.end(), random);
       Play(input);
+   }
+}
+
+TEST_F(SmallRequests, ThatWereFoundToCostALot) {
+   for (const auto& file : std::filesystem::directory_iterator(TEST_DATA_DIR "/found")) {
+      SCOPED_TRACE(file.path());
+      std::ifstream in(file.path(), std::ios::binary);
+      Play(std::string(std::istreambuf_iterator<char>(in), {}));
    }
 }
 

@@ -286,8 +286,7 @@ private:
    }
 
    void SetByDatabase() {
-      Tavor::ManagedMethod* setter = ChooseSetter();
-      _way = "database " + ServedDevice::GetPropertyOf(setter);
+      _way = "database";
       Watch();
       Again([&] {
          _shapes.Begin(_host.newer, _room);
