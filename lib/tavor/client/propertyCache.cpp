@@ -33,7 +33,7 @@ struct Cached {
    Ref<Any> value;                  // null for a property that is known to be unset
    std::optional<bool> holdsLinks;  // once somebody has asked for a copy
 };
-typedef boost::unordered_map<std::string, Cached> Properties;
+typedef boost::unordered_map<std::string, Cached> Properties;  // by their names
 
 // Takes changes out of an array and puts others in their places, all at once when it goes: one by one, that
 // would cost the square of the length. Until then the array's indexes hold.

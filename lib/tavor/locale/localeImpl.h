@@ -22,23 +22,23 @@ namespace Tavor {
 
 class DataProperty;
 
+// All tables here are filled from the host's own catalogue files, and no client chooses their keys.
 typedef std::unordered_set<std::string> KeySet;
 
 // The texts of one catalogue file and of the files that were merged into it. Most locales have the same keys,
 // so that the tables refer to one copy of each and share the set that holds it.
 struct KeyTable {
    std::shared_ptr<const KeySet> keys;
-   std::unordered_map<std::string_view, std::string> texts;
+   std::unordered_map<std::string_view, std::string> texts;  // by their keys
 };
 
-typedef std::unordered_map<std::string, std::shared_ptr<KeyTable>> ModuleTable;
+typedef std::unordered_map<std::string, std::shared_ptr<KeyTable>> ModuleTable;   // by the module
+typedef std::unordered_map<std::string, std::shared_ptr<ModuleTable>> LocaleMap;  // by the locale
 
-typedef std::unordered_map<std::string, std::shared_ptr<ModuleTable>> LocaleMap;
-
-// The keys that a removable directory brought, by locale and module.
-typedef std::unordered_map<std::string, std::unordered_set<std::string_view>> ModuleKeys;
-typedef std::unordered_map<std::string, ModuleKeys> RemovalRecord;
-typedef std::unordered_map<std::string, RemovalRecord> RemovalMap;
+// The keys that removable directories brought.
+typedef std::unordered_map<std::string, std::unordered_set<std::string_view>> ModuleKeys;  // by the module
+typedef std::unordered_map<std::string, ModuleKeys> RemovalRecord;                         // by the locale
+typedef std::unordered_map<std::string, RemovalRecord> RemovalMap;                         // by the directory
 
 }  // namespace Tavor
 

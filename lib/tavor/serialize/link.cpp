@@ -1,12 +1,12 @@
 #include <tavor/link.h>
 
 #include <list>
+#include <map>
 
 #include <lumarin/exception.h>
 #include <lumarin/format.h>
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
-#include <boost/unordered_map.hpp>
 
 #include <tavor/field.h>
 #include <tavor/printValue.h>
@@ -18,7 +18,7 @@ namespace {
 
 const char* const SOURCE = "lib/tavor/link";
 
-typedef boost::unordered_map<std::string, Lumarin::Ref<DataObject>> Linkables;
+typedef std::map<std::string, Lumarin::Ref<DataObject>> Linkables;  // by their keys, which clients choose
 
 // A string link, and the field that holds it.
 struct FoundLink {

@@ -1,8 +1,9 @@
 #include "arrivals.h"
 
+#include <map>
 #include <mutex>
 
-#include <boost/unordered_map.hpp>
+#include <boost/unordered_set.hpp>
 
 #include <tavor/moRef.h>
 
@@ -13,7 +14,7 @@ typedef boost::unordered_set<Lumarin::Ref<ChangeListener>> Listeners;
 
 struct Waiting {
    std::mutex lock;
-   boost::unordered_map<std::string, Listeners> listeners;  // by the id that they wait for; never empty ones
+   std::map<std::string, Listeners> listeners;  // by the id that they wait for; never empty ones
 };
 
 Waiting& GetWaiting() {

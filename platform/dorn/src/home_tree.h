@@ -86,7 +86,7 @@ private:
 
    // All guarded by _lock.
    Number _nextNumber;
-   std::unordered_map<Number, Connection> _connections;
+   std::unordered_map<Number, Connection> _connections;  // by numbers of our own
    std::set<Member*> _guests;
    Load _load;
    std::map<uid_t, Quota> _quotas;

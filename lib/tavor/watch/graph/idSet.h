@@ -61,7 +61,7 @@ private:
       }
    };
 
-   boost::unordered_flat_set<std::unique_ptr<T>, Hash, Equal> _things;
+   boost::unordered_flat_set<std::unique_ptr<T>, Hash, Equal> _things;  // by their ids
 };
 
 }  // namespace PropertyProviderGraph

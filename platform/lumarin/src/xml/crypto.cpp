@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cstdio>
+#include <map>
 #include <memory>
 #include <mutex>
-#include <unordered_map>
 
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -96,7 +96,7 @@ public:
    void Add(const std::string& bytes, const Ref<Certificate>& certificate) {
       if (bytes.size() > MAX_LENGTH)
          return;
-      std::unordered_map<std::string, Ref<Certificate>> dropped;  // released after the lock
+      Certificates dropped;  // released after the lock
       std::lock_guard<std::mutex> guard(_lock);
       if (_certificates.size() == MAX_COUNT)
          dropped.swap(_certificates);
@@ -104,11 +104,12 @@ public:
    }
 
 private:
+   typedef std::map<std::string, Ref<Certificate>> Certificates;
    static const std::size_t MAX_COUNT = 256;
    static const std::size_t MAX_LENGTH = 4096;
 
    std::mutex _lock;
-   std::unordered_map<std::string, Ref<Certificate>> _certificates;  // guarded by _lock
+   Certificates _certificates;  // guarded by _lock
 };
 
 const EVP_MD* GetAlgorithm(Digest digest) {

@@ -1,7 +1,7 @@
 #include <lumarin/xml_security.h>
 
 #include <algorithm>
-#include <unordered_map>
+#include <map>
 
 #include <lumarin/log.h>
 #include <lumarin/string_util.h>
@@ -44,7 +44,7 @@ public:
 
 private:
    const ElementNode* const _root;
-   std::unordered_map<std::string, xmlNodePtr> _elements;  // null where several share an Id
+   std::map<std::string, xmlNodePtr> _elements;  // null where several share an Id
 };
 
 IdIndex::IdIndex(const ElementNode* root) : _root(root) {
