@@ -30,7 +30,7 @@ const long long LOCK_PAUSE = 1000;
 const long long LONGEST_LOCK = 1000000;
 
 // The errors of getpwuid_r after which the user may have a name all the same.
-const int UNANSWERED[] = {EINTR, EIO, EMFILE, ENFILE, ENOMEM};
+const int UNANSWERED[] = {EAGAIN, EINTR, EIO, EMFILE, ENFILE, ENOMEM};
 
 // No name can be mistaken for a number here: none begins with "#".
 std::string GetUserName(uid_t user) {

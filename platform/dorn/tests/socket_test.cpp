@@ -13,6 +13,7 @@
 
 #include <lumarin/thread.h>
 
+#include "../../lumarin/tests/captured_log.h"
 #include "../../lumarin/tests/file_limit.h"
 #include "fixture.h"
 #include "support/rawGuest.h"
@@ -29,6 +30,7 @@ namespace {
 
 std::atomic<int> lookUps{0};        // of users' names
 std::atomic<int> awaitedLookUp{0};  // the one that waits until this is 0
+std::atomic<int> lookUpError{0};
 
 }  // namespace
 
@@ -38,6 +40,8 @@ extern "C" __attribute__((visibility("default"))) int getpwuid_r(uid_t user, pas
    const int number = ++lookUps;
    while (awaitedLookUp == number)
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
+   if (lookUpError != 0)
+      return *found = nullptr, lookUpError;
    static const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, "getpwuid_r"));
    return real(user, record, buffer, size, found);
 }
@@ -408,6 +412,14 @@ TEST_F(Socket, ShortOfFilesTheHostTakesNobodyForAnother) {
    const passwd* user = getpwuid(geteuid());
    EXPECT_EQ(GetUser(hostSvc, ListChildren(host, "/db/connection/").back()),
              user ? user->pw_name : "#" + std::to_string(geteuid()));
+}
+
+TEST_F(Socket, NobodyIsTakenInWhileNamesAreOutOfReach) {
+   const CapturedLog log;
+   lookUpError = EAGAIN;
+   EXPECT_THROW(ConnectAsGuest(tree), Lumarin::Exception);
+   lookUpError = 0;
+   ConnectAsGuest(tree);
 }
 
 TEST_F(Socket, ASlowNameHoldsUpNobodyElseAndACallerNeedsNone) {
