@@ -241,7 +241,7 @@ TEST_P(Calls, StoppingAnswersEverybodyAndEndsTheSessions) {
    EXPECT_THAT(log.GetLines(),
                testing::Contains("8 : Got dorn error -14 (Nobody serves this path) when invoking [echo] on "
                                  "[rack.Switch:switch:1]"));
-   EXPECT_EQ(GetOutcome([&] { StartHold(client); }), UNREACHABLE);
+   EXPECT_EQ(GetOutcome([&] { return StartHold(client).Get(); }), UNREACHABLE);
    host.adapter->Stop();  // waits for the first
    host.StartAdapter();
    EXPECT_EQ(client->Echo("back"), "back");

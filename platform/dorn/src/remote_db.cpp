@@ -157,8 +157,7 @@ private:
    // for that.
    bool TakeNumber(const std::string& array, bool isAsync, Number& number) {
       std::unique_lock<BriefMutex> lock(_lock);
-      const bool isServed = _served.count(array) != 0 || (isAsync && !_wasUnserved);
-      if (_leases.empty() || !isServed)
+      if (_leases.empty() || (!isAsync && _served.count(array) == 0))
          return false;
       const bool isFirstOfLast = _taken == 0 && _leases.size() == 1;
       if (isFirstOfLast)
@@ -182,7 +181,6 @@ private:
       std::unique_lock<BriefMutex> lock(_lock);
       if (message.type == Message::UNSERVED) {
          _served.clear();
-         _wasUnserved = true;
          return true;
       }
       if (message.type != Message::REPLY || message.result > 0 || _questions.empty())
@@ -249,7 +247,6 @@ private:
    Number _key = 0;
    std::vector<std::unique_ptr<Line>> _idleLines;
    std::set<std::string> _served;  // arrays
-   bool _wasUnserved = false;      // one of them; until then, who must not wait takes it that his is served
    Number _firstNumber = ~Number{0};
    std::deque<Number> _leases;  // by their first numbers
    unsigned _taken = 0;         // of the first lease

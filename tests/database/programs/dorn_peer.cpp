@@ -18,6 +18,14 @@ namespace {
       pause();
 }
 
+// Clients hear then that some array has lost its server.
+void ServeForAMoment(Lumarin::Dorn::DornSvc* svc, const std::string& pattern) {
+   Ref<Lumarin::Dorn::DornCallbackRegistry> registry;
+   svc->GetCallbackRegistry(registry);
+   registry->RegisterCallback(pattern, Lumarin::Dorn::DornCallbackRegistry::NEW_ONLY, [](auto*) {});
+   registry->UnregisterCallback(pattern);
+}
+
 void Call(const SwitchClient& client) {
    const std::string image(3 << 20, 'f');
    std::cout << client->GetFirmware() << (client->Echo(image) == image ? " whole" : " damaged");
@@ -40,7 +48,10 @@ int main(int argc, char** argv) {
    Lumarin::Service::GetDefaultLogger()->SetLevelMask(Lumarin::Service::Logger::Error);
    if (role == "serve") {
       const SwitchHost host(argv[2]);
-      host.served->onRun = [](auto*) { raise(SIGSTOP); };
+      host.served->onRun = [&](auto*) {
+         ServeForAMoment(host.svc, "/ports/cmd/##/op/");
+         raise(SIGSTOP);
+      };
       AwaitEnd();
    }
    const SwitchClient client(ConnectAsGuest(argv[2]));

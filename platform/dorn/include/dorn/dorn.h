@@ -51,10 +51,10 @@ int Dorn_AllocCtxEx(DornDb* db, int, int, DornCtx** out);
 int Dorn_FreeCtx(DornCtx* ctx);
 int Dorn_SetCtxParam(DornCtx* ctx, int param, const char* name);
 int Dorn_SetCtxParam(DornCtx* ctx, int param, DornWaitFunc fn);
-// From now on the context never waits for the tree's process: it reads what this one knows, and its commits
-// are only sent. One that is refused later removes the entries that it has made, with its result for whoever
-// waits for them or watches them. Once 128 MB wait for a process that reads nothing, they give
-// DORN_TREE_GONE.
+// From now on the context never waits for the tree's process, but to connect anew after a loss: it reads what
+// this one knows, and its commits are only sent. One that is refused later removes the entries that it has
+// made, with its result for whoever waits for them or watches them. Once 128 MB wait for a process that reads
+// nothing, they give DORN_TREE_GONE.
 int Dorn_SetCtxAsync(DornCtx* ctx);
 
 int Dorn_GetCurrentPath(DornCtx* ctx, char* out);
