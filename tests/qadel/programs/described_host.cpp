@@ -70,8 +70,10 @@ bool IsCallable(Tavor::ManagedMethod* method, Tavor::Version* version) {
          return false;
    if (method->GetResult())
       fields.push_back(method->GetResult());
-   return std::none_of(fields.begin(), fields.end(),
-                       [](Tavor::DataField* field) { return IsEndless(field->GetType()); });
+   return std::none_of(fields.begin(), fields.end(), [](Tavor::DataField* field) {
+      return field->IsLink() || IsEndless(field->GetType());  // a link needs what it leads to beside it
+      IsEndless(field->GetType());                            // a string link holds no value of its type
+   });
 }
 
 class Round {
