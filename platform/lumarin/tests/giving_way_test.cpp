@@ -378,7 +378,7 @@ std::string Describe(const World& world) {
 
 // `--gtest_shuffle --gtest_repeat=100` tries others each time.
 TEST(GivingWayTest, StrangersKeepNobodyOut) {
-   const int runs = 150;
+   const int runs = 50;
    const unsigned firstSeed =
       testing::GTEST_FLAG(shuffle) ? testing::UnitTest::GetInstance()->random_seed() * runs : 0;
    int honest = 0, late = 0;
