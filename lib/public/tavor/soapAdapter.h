@@ -11,7 +11,7 @@
 //
 // A request names its version by the text of a "versionURI" header element, by its SOAPAction, or else by the
 // namespace of the call. Settings limit what a request may cost: "tavor/soapRequest/maxDocSize", "maxDepth"
-// and "maxElements".
+// and "maxElements". The objects that it makes may take 512 MB of memory, or 256 at 32 bits.
 
 #include <string>
 

@@ -375,6 +375,28 @@ TEST_F(SoapServiceTest, AnswersCountWhileTheyAreWritten) {
    EXPECT_TRUE(hasEnded.Wait(calls));
 }
 
+TEST_F(SoapServiceTest, AnAnswerCountsForLittleMoreThanItsText) {
+   Configure({{"maxUnfinishedMegabytes", "20"}});
+   const std::string line(1000, 'x');
+   const int calls = 8;
+   Event hasWritten;
+   std::mutex mutex;
+   std::vector<Ref<Reply>> written;
+   Serve("/", [&](const std::string&, const std::string&, Reply* reply) {
+      for (int i = 0; i < 1400; ++i)
+         Http::WriteText(reply, line);
+      const std::lock_guard<std::mutex> lock(mutex);
+      written.push_back(reply);
+      hasWritten.Report();
+   });
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < calls; ++i)
+      clients.emplace_back(std::make_unique<RawClient>(GetPort()))->Send(Post("/", ""));
+   EXPECT_TRUE(hasWritten.Wait(calls));
+   const std::lock_guard<std::mutex> lock(mutex);
+   written.clear();
+}
+
 // A call may go on waiting for as long as its session is there.
 TEST_F(SoapServiceTest, WhoLeavesALargeRequestBehindLosesItsSession) {
    Configure({{"stallTimeout", "1"}});

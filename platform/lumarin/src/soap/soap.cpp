@@ -16,7 +16,8 @@ const char ENVELOPE_NAMESPACE[] = "http://schemas.xmlsoap.org/soap/envelope/";
 // the type would be in is not known yet.
 const char INVALID_REQUEST_DETAIL[] = "<InvalidRequestFault></InvalidRequestFault>";
 
-// The first piece is enough for most answers. Each of the others has room for four times as much as the last.
+// The first piece is enough for most answers. Each of the others has room for twice as much as the last:
+// what is left free in it counts, too.
 const std::size_t FIRST_PIECE = 1000;
 const std::size_t LARGEST_PIECE = 4 << 20;
 
@@ -68,7 +69,7 @@ void EnvelopeReply::Write(const char* data, int length) {
 }
 
 void EnvelopeReply::AddPiece(std::size_t wanted) {
-   const std::size_t room = std::min(std::max(4 * _envelope.back().size(), wanted), LARGEST_PIECE);
+   const std::size_t room = std::min(std::max(2 * _envelope.back().size(), wanted), LARGEST_PIECE);
    if (room >= LARGE_PIECE) {
       if (!AddHeldBytes(room)) {
          _ended = true;
