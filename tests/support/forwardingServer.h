@@ -4,8 +4,8 @@
 
 namespace Test {
 
-// The base of servers that a host might put before the one that serves its objects. It hides that this one can
-// run a call on its caller's thread, so every call goes through the pool.
+// The base of servers that a host might put before the one that serves its objects. It hides that this one
+// can run a call on its caller's thread, so every call goes through the pool.
 class ForwardingServer : public virtual Tavor::AdapterServer, public Lumarin::ObjectImpl {
 public:
    explicit ForwardingServer(AdapterServer* next) : _next(next) {}

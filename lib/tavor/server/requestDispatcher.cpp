@@ -88,7 +88,8 @@ bool RequestDispatcher::ParseChunk(int count, bool isLast) {
 bool RequestDispatcher::CountObjects() {
    const long long size = _parsed.notes.objectSize;
    if (size > MOST_OBJECT_SIZE) {
-      _error += MessageFormatter::ASPrint("The objects of %1 bytes take %2 bytes of memory", _bytesRead, size);
+      _error +=
+         MessageFormatter::ASPrint("The objects of %1 bytes take %2 bytes of memory", _bytesRead, size);
       return false;
    }
    if (size - _countedSize >= SMALL_OBJECT_SIZE)

@@ -16,7 +16,9 @@ public:
 #endif
       _mutex.lock();
    }
-   void unlock() { _mutex.unlock(); }
+   void unlock() {
+      _mutex.unlock();
+   }
 
 private:
    std::mutex _mutex;
