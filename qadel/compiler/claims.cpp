@@ -8,6 +8,10 @@ namespace Qadel {
 void Claims::Claim(const std::string& name, const std::string& owner, const Position& position) {
    if (IsReservedForCalls(GetLastName(name)))
       ThrowTaken(name, owner, position, "is a word of C++ or a macro of its headers");
+   ClaimConstant(name, owner, position);
+}
+
+void Claims::ClaimConstant(const std::string& name, const std::string& owner, const Position& position) {
    const auto [first, isNew] = _owners.emplace(name, owner);
    if (!isNew && first->second != owner)
       ThrowTaken(name, owner, position, first->second + " has");

@@ -16,6 +16,9 @@ public:
    // Throws when something else has the name, or when it means something else in C++.
    void Claim(const std::string& name, const std::string& owner, const Position& position);
 
+   // The same for a constant. It may be called like a macro that takes arguments.
+   void ClaimConstant(const std::string& name, const std::string& owner, const Position& position);
+
 private:
    std::map<std::string, std::string> _owners;
 };

@@ -50,7 +50,8 @@ private:
       const std::string owner = "the type " + nested.name;
       Claim(GetLastName(nested.cppName), owner, nested.position);
       for (const std::string& tag : nested.tags)
-         Claim(GetTagName(nested, tag), "the tag " + tag + " of " + nested.name, nested.position);
+         _claims.ClaimConstant(GetTagName(nested, tag), "the tag " + tag + " of " + nested.name,
+                               nested.position);
    }
 
    void ClaimMember(const std::string& name, const Position& position) {
@@ -87,8 +88,8 @@ void ClaimGlobalNames(const Type& type, Claims& names) {
    if (type.kind == Type::MANAGED)
       names.Claim(type.cppName + "Stub", "the stub of " + type.name, type.position);
    for (const std::string& tag : type.tags)
-      names.Claim(GetScope(type.cppName) + "::" + GetTagName(type, tag),
-                  "the tag " + tag + " of " + type.name, type.position);
+      names.ClaimConstant(GetScope(type.cppName) + "::" + GetTagName(type, tag),
+                          "the tag " + tag + " of " + type.name, type.position);
 }
 
 bool HasTextKey(const Type& type) {

@@ -1,6 +1,7 @@
 #include "reservedNames.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iterator>
 #include <set>
 
@@ -24,10 +25,19 @@ const std::set<std::string> KEYWORDS = {
    "xor",         "xor_eq",   "_Complex"};
 
 // Thousands: as a set's initializer they would take the compiler a minute.
-const char* const MACRO_NAMES[] = {
+const struct {
+   const char* name;
+   const char* value;
+} STANDARD_MACROS[] = {
 #include "standardMacros.inc"
 };
-const std::set<std::string> MACROS(std::begin(MACRO_NAMES), std::end(MACRO_NAMES));
+const std::set<std::string> MACROS = [] {
+   std::set<std::string> names;
+   for (const auto& macro : STANDARD_MACROS)
+      if (std::strcmp(macro.name, macro.value) != 0)
+         names.insert(macro.name);
+   return names;
+}();
 
 // The test of inherited names holds these lists against the library's headers.
 const struct {

@@ -16,9 +16,23 @@ bool EndsWith(const std::string& name, const std::string& end) {
    return name.size() >= end.size() && name.compare(name.size() - end.size(), end.size(), end) == 0;
 }
 
-bool Sees(const Version& version, const Version& other) {
-   return std::any_of(version.includes.begin(), version.includes.end(),
-                      [&other](const Reference<Version>& included) { return included.target == &other; });
+// A built-in type knows its version by name only.
+const std::string& GetFullName(const Reference<Version>& version) {
+   return version ? version->name : version.name;
+}
+
+bool Sees(const Version& version, const Reference<Version>& since) {
+   return std::any_of(
+      version.includes.begin(), version.includes.end(),
+      [&since](const Reference<Version>& included) { return included->name == GetFullName(since); });
+}
+
+// Whether callers who don't know the field's type can read what holds it. A reference to an object of a newer
+// type arrives as one to an object of its base; in an array, only as the value of a property. An optional
+// value of a built-in type is left out.
+bool CanLackType(const Field& field, bool isProperty) {
+   return field.type->kind == Type::MANAGED ? isProperty || !field.Has(F_ARRAY)
+                                            : !field.type->since && field.Has(F_OPTIONAL);
 }
 
 // What callers of one version meet.
@@ -38,14 +52,14 @@ public:
    }
 
    void Look(const Type& type) {
-      if (Sees(_version, *type.since.target)) {
+      if (Sees(_version, type.since)) {
          ClaimType(type);
          for (const Field& field : type.fields)
-            if (Sees(_version, *field.since.target))
-               CheckType("the field " + field.name, field);
+            if (Sees(_version, field.since) && !CanLackType(field, type.kind == Type::MANAGED))
+               CheckType("the field " + field.name, "type", field.type);
       }
       for (const Method& method : type.methods)
-         if (Sees(_version, *method.since.target))
+         if (Sees(_version, method.since))
             LookAtMethod(method, type);
    }
 
@@ -55,20 +69,23 @@ private:
          Fail(type.position, type.wireName + " on the wire means an array: give " + type.name +
                                 " another name there with 'as'");
       Claim("type", Capitalize(type.wireName), type.name, type.position);
-      if (type.base && type.base->since && !Sees(_version, *type.base->since.target))
-         Fail(type.position, _version.name + " sees the type " + type.name + ", but not its base " +
-                                type.base->name + ": write 'since' behind it, with the version of the base");
+      if (type.base)
+         CheckType("the type " + type.name, "base", type.base);
    }
 
    void LookAtMethod(const Method& method, const Type& type) {
       Claim("method", method.wireName, type.name + "." + method.name, method.position);
-      CheckType("the method " + method.name, method.result);
+      // Callers who don't know its type get no result, and an optional one may be missing.
+      if (!method.result.Has(F_OPTIONAL))
+         CheckType("the method " + method.name, "result", method.result.type);
       for (const Field& parameter : method.parameters)
-         if (Sees(_version, *parameter.since.target))
-            CheckType("the parameter " + parameter.name, parameter);
-         else if (parameter.isDemanded)
-            Fail(parameter.position, "callers of " + _version.name + " can't give the parameter " +
-                                        parameter.name + ", which '!' demands: write '?' in its place");
+         if (!Sees(_version, parameter.since)) {
+            if (parameter.isDemanded)
+               Fail(parameter.position, "callers of " + _version.name + " can't give the parameter " +
+                                           parameter.name + ", which '!' demands: write '?' in its place");
+         } else if (!CanLackType(parameter, false)) {
+            CheckType("the parameter " + parameter.name, "type", parameter.type);
+         }
    }
 
    [[noreturn]] void Fail(const Position& position, const std::string& message) const {
@@ -83,14 +100,14 @@ private:
                            ", beside " + first->second + ": give " + owner + " another name there with 'as'");
    }
 
-   // Built-in types are readable in all versions. A reference to an object of a newer type arrives as one to
-   // an object of its base; but an array of them doesn't.
-   void CheckType(const std::string& user, const Field& field) const {
-      const Type& type = *field.type.target;
-      if (type.since && !(type.kind == Type::MANAGED && !field.Has(F_ARRAY)) &&
-          !Sees(_version, *type.since.target))
-         Fail(field.type.position, _version.name + " sees " + user + ", but not its type " + type.name +
-                                      ": write 'since' behind it, with the version of the type");
+   void CheckType(const std::string& user, const std::string& role, const Reference<Type>& type) const {
+      if (Sees(_version, type->since))
+         return;
+      const bool isVersionToBlame = _isNewer || !type->since;
+      Fail(type.position, _version.name + " sees " + user + ", but not its " + role + " " + type->name +
+                             ": " +
+                             (isVersionToBlame ? "let it include " + GetFullName(type->since)
+                                               : "write 'since' behind it, with the version of the " + role));
    }
 
    const Version& _version;

@@ -129,9 +129,14 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
       {"data A since v2;\ndata B {\n  A? a;\n}",
        "9: acme.v1 sees the field a, but not its type acme.A: write 'since' "
        "behind it, with the version of the type"},
-      {"data A since v2;\nmanaged B {\n  A? a();\n}",
-       "9: acme.v1 sees the method a, but not its type acme.A: write 'since' behind it, with the version of "
-       "the type"},
+      {"data A since v2;\nmanaged B {\n  A a();\n}",
+       "9: acme.v1 sees the method a, but not its result acme.A: write 'since' behind it, with the version "
+       "of the result"},
+      {"managed A since v2;\nmanaged B {\n  void run(A[] a);\n}",
+       "9: acme.v1 sees the parameter a, but not its type acme.A: write 'since' behind it, with the version "
+       "of the type"},
+      {"data A {\n  URI home;\n}",
+       "8: acme.v1 sees the field home, but not its type qadel.URI: let it include qadel.version.version2"},
       {"data A since v2;\ndata B : A;",
        "8: acme.v1 sees the type acme.B, but not its base acme.A: write 'since' behind "
        "it, with the version of the base"},
@@ -166,11 +171,22 @@ TEST_F(CompilerTest, LeavesUnchangedFilesAlone) {
    EXPECT_GT(fs::last_write_time(_folder / "out/a.d"), longAgo);
 }
 
+TEST_F(CompilerTest, OlderCallersNeedNotSeeEveryType) {
+   Write("a.qadel",
+         "import \"qadel/core/base.qadel\";\n"
+         "version acme.v1 { service \"acme\"; id \"1\"; includes qadel.version.version0, v1; }\n"
+         "version acme.v2 { service \"acme\"; id \"2\"; includes qadel.version.version0, v1, v2; }\n"
+         "namespace acme = Acme;\nsince v1;\n"
+         "managed Port since v2;\ndata Report since v2;\n"
+         "managed Device {\n  Port first;\n  Port[] ports;\n  Report? test(Port port);\n  URI? home;\n}\n");
+   EXPECT_EQ(Compile("a.qadel"), "0 ");
+}
+
 // Names that are taken only in C++, where something else can stand for them.
 TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
    Write("a.qadel",
          "import \"qadel/core/base.qadel\";\nnamespace acme = Acme;\nsince qadel.version.version1;\n"
-         "enum Size { min, max, EOF }\n"
+         "enum Size { min, max, EOF }\nenum Poll { in }\nenum Cpu { count }\n"
          "data Object;\ndata Any;\n"
          "data Crate {\n  int linux;\n  int Complex;\n  Size Size;\n  Object object;\n  Any any;\n}\n"
          "managed Shelf {\n  Object stub(MethodFault why, int errno, Any any);\n  void open() as "
@@ -181,6 +197,9 @@ TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
    EXPECT_THAT(header, testing::HasSubstr("enum class Size { Min, Max, EOF_ };"));
    EXPECT_THAT(header, testing::HasSubstr("SIZE_MIN = \"min\";"));
    EXPECT_THAT(header, testing::HasSubstr("SIZE_MAX_ = \"max\";"));
+   // Macros that harm no constant: one stands for itself, the other takes arguments.
+   EXPECT_THAT(header, testing::HasSubstr("POLL_IN = \"in\";"));
+   EXPECT_THAT(header, testing::HasSubstr("CPU_COUNT = \"count\";"));
 }
 
 TEST(LibrariesWithTypes, LiveSideBySideAndAreNeverUnloaded) {

@@ -137,9 +137,14 @@ private:
       return visible;
    }
 
+   // Older callers get nothing that has a newer type.
+   bool GivesResult(Tavor::ManagedMethod* method) {
+      return method->GetResult() ? method->GetResult()->IsVisible(_version) : method->IsTask();
+   }
+
    void Prepare(Tavor::ManagedObject* object) {
       for (Tavor::ManagedMethod* method : ListMethods(object))
-         if (!_trial.answers.count(method) && (method->IsTask() || method->GetResult()))
+         if (!_trial.answers.count(method) && GivesResult(method))
             _trial.answers[method] =
                _values.Make(method->IsTask() ? method->GetTaskType() : method->GetResult()->GetType(), 2);
    }
@@ -214,7 +219,7 @@ private:
             Lumarin::RefVector<Tavor::ManagedProperty> properties;
             TypeOf(object)->GetProperties(properties);
             for (Tavor::ManagedProperty* property : properties)
-               if (property->IsVisible(_version) &&
+               if (property->IsVisible(_version) && !property->IsLink() &&
                    !ArriveAs(_trial.answers[property->GetAccessor()], seen[property->GetName()]))
                   Fail(type + "." + property->GetName() + " is watched as " +
                        Print(seen[property->GetName()]) + " for " +
