@@ -59,7 +59,7 @@ public:
                CheckType("the field " + field.name, "type", field.type);
       }
       for (const Method& method : type.methods)
-         if (Sees(_version, method.since))
+         if (Sees(_version, method.since) && !IsReplaced(method, type))
             LookAtMethod(method, type);
    }
 
@@ -71,6 +71,19 @@ private:
       Claim("type", Capitalize(type.wireName), type.name, type.position);
       if (type.base)
          CheckType("the type " + type.name, "base", type.base);
+   }
+
+   // Whether calls go to a newer method of the type, because the version that has it stands in front.
+   bool IsReplaced(const Method& method, const Type& type) const {
+      for (const Reference<Version>& included : _version.includes) {
+         if (included.target == method.since.target)
+            return false;
+         for (const Method& other : type.methods)
+            if (other.wireName == method.wireName && other.since.target == included.target &&
+                Sees(*included.target, method.since))
+               return true;
+      }
+      return false;
    }
 
    void LookAtMethod(const Method& method, const Type& type) {

@@ -182,6 +182,22 @@ TEST_F(CompilerTest, OlderCallersNeedNotSeeEveryType) {
    EXPECT_EQ(Compile("a.qadel"), "0 ");
 }
 
+TEST_F(CompilerTest, AVersionThatStandsInFrontMayReplaceAMethod) {
+   const std::string types =
+      "namespace acme = Acme;\nsince v1;\n"
+      "managed Device {\n  void reset();\n  void resetPort(int port) as \"Reset\" since v2;\n}\n";
+   const auto describe = [&](const std::string& order) {
+      return "import \"qadel/core/base.qadel\";\n"
+             "version acme.v1 { service \"acme\"; id \"1\"; includes v1, qadel.version.version0; }\n"
+             "version acme.v2 { service \"acme\"; id \"2\"; includes " +
+             order + ", qadel.version.version0; }\n" + types;
+   };
+   Write("a.qadel", describe("v2, v1"));
+   EXPECT_EQ(Compile("a.qadel"), "0 ");
+   Write("a.qadel", describe("v1, v2"));
+   EXPECT_THAT(Compile("a.qadel"), testing::HasSubstr("8: a second method Reset on the wire in acme.v2"));
+}
+
 // Names that are taken only in C++, where something else can stand for them.
 TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
    Write("a.qadel",
