@@ -42,8 +42,9 @@ private:
       for (const unsigned char c : id) {
          hash = hash * point + c;
          hash = (hash & prime) + (hash >> 31);
+         hash -= hash < prime ? 0 : prime;  // or the next product may not fit
       }
-      return hash % prime;
+      return hash;
    }
 
    struct Hash {
