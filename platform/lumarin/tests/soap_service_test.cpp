@@ -349,10 +349,11 @@ TEST_F(SoapServiceTest, AnswersCountWhileTheyAreWritten) {
       try {
          Http::WriteText(reply, text);
          ++written;
+         hasWritten.Report();
+         mayEnd.Wait();
       } catch (const CanceledException&) {
+         hasWritten.Report();  // and lets go at once, else the others would have to give way, too
       }
-      hasWritten.Report();
-      mayEnd.Wait();
       reply->EndReply();  // to no avail when it was cancelled
       hasEnded.Report();
    });
