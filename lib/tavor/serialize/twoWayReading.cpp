@@ -148,12 +148,13 @@ private:
    // these places, and is one again.
    void ReadSharedObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
                          Lumarin::Ref<Any>& result) {
-      std::string textAround = std::exchange(_sharedText, {});
+      const std::size_t begin = _sharedText.size();
       _openShared++;
       Note(type);
       ReadNewObject(place, type, linkableKey, result);
       _openShared--;
-      result = _shared.try_emplace(std::exchange(_sharedText, std::move(textAround)), result).first->second;
+      result = _shared.try_emplace(_sharedText.substr(begin), result).first->second;
+      _sharedText.resize(begin);
       Note(result.Get());
    }
 
@@ -369,7 +370,7 @@ private:
    const Lumarin::Ref<Version> _version;
    // Of objects that are linkable or linked to.
    std::map<std::string, Lumarin::Ref<Any>> _shared;  // by their texts
-   std::string _sharedText;                           // of the innermost that is being read
+   std::string _sharedText;                           // of those being read, the innermost last
    int _openShared = 0;
    bool _isInLink = false;  // the property that is being read is a link
    MissingFields _missingFields;
