@@ -20,7 +20,7 @@ const char* const SOURCE = "lib/tavor/serialize/configFormat";
 const char* const VERSION_KEY = "_tavor_config_serialize_version";
 
 // Each key repeats the path to it. What lies deep may take so much text beyond that of usual paths.
-const std::size_t USUAL_PATH_LENGTH = 200;
+const std::size_t USUAL_PATH_LENGTH = 400;
 const std::size_t MOST_DEEP_TEXT = 20000000;
 
 // How the view stores a value: each type as one of the five that views know.
