@@ -65,9 +65,10 @@ std::string CppNames::FindMeaning(const std::string& scope, const std::string& n
    if (GetLastName(scope) == name)
       return scope;
    const Type& type = *found->second;
-   if (type.base)
-      return FindMeaning(type.base->cppName, name);
-   return FindInheritedMember(type.kind, name) || IsLibraryBase(type.kind, name) ? "Tavor::" + name : "";
+   // Of two bases with one name, a described one and the library's, neither can be meant by it.
+   if (IsLibraryBase(type.kind, name) || (!type.base && FindInheritedMember(type.kind, name)))
+      return "Tavor::" + name;
+   return type.base ? FindMeaning(type.base->cppName, name) : "";
 }
 
 std::string CppNames::GetName(const std::string& fullName, const std::string& scope) const {

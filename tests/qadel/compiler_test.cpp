@@ -204,6 +204,7 @@ TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
          "import \"qadel/core/base.qadel\";\nnamespace acme = Acme;\nsince qadel.version.version1;\n"
          "enum Size { min, max, EOF }\nenum Poll { in }\nenum Cpu { count }\n"
          "data Object;\ndata Any;\n"
+         "managed Stub {\n  data Part;\n}\nmanaged Engine : Stub {\n  Stub.Part first;\n}\n"
          "data Crate {\n  int linux;\n  int Complex;\n  Size Size;\n  Object object;\n  Any any;\n}\n"
          "managed Shelf {\n  Object stub(MethodFault why, int errno, Any any);\n  void open() as "
          "\"Unlock\";\n}\n");
