@@ -71,8 +71,8 @@ bool IsCallable(Tavor::ManagedMethod* method, Tavor::Version* version) {
    if (method->GetResult())
       fields.push_back(method->GetResult());
    return std::none_of(fields.begin(), fields.end(), [](Tavor::DataField* field) {
-      return field->IsLink() || IsEndless(field->GetType());  // a link needs what it leads to beside it
-      IsEndless(field->GetType());                            // a string link holds no value of its type
+      // A link needs what it leads to beside it.
+      return field->IsLink() || IsEndless(field->GetType());
    });
 }
 
@@ -181,7 +181,7 @@ private:
          faults.push_back(Tavor::GetDoType<Tavor::Fault::NotSupported>());
          faults.push_back(Tavor::GetDoType<Tavor::Fault::SystemError>());
          for (Tavor::DataObjectType* type : faults) {
-            if (!type->IsVisible(_version))
+            if (!type->IsVisible(_version) || IsEndless(type))
                continue;
             _trial.faults[method] = Lumarin::NarrowToType<Tavor::MethodFault>(_values.Make(type, 1));
             try {
