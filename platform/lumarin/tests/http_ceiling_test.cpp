@@ -148,7 +148,7 @@ TEST_F(HttpCeilingTest, UnfinishedRequestsMakeRoomWhenDescriptorsRunOut) {
       for (auto& client : _clients)
          client->Send("x");
    }
-   const FewDescriptors few(10);
+   const FewDescriptors few(16);  // ten for the clients in here, and the server takes some for a moment
    for (int i = 0; i < 10; ++i)
       EXPECT_EQ(200, Stall("GET /1 HTTP/1.1\r\n\r\n").Receive().status) << i;
 }

@@ -419,6 +419,7 @@ void Connection::Flush() {
 void Connection::SendUnsent() {
    const long long before = _socket.GetMoved();
    const Transfer outcome = _socket.Flush();
+   _changed.notify_all();
    if (outcome == Transfer::Done) {
       _awaitsOutput = false;
       _outputDeadline = NEVER;
@@ -539,7 +540,6 @@ void Connection::OnOutput() {
          return;
       _awaitsOutput = false;
       Flush();
-      _changed.notify_all();
    });
 }
 

@@ -286,10 +286,11 @@ Server::Next Server::Accept(const Listener* listener) {
       return Next::Pause;
    _hasEnded = false;
    const int file = _listener->native_handle();
-   pollfd client = {file, POLLIN, 0};
-   if (!HasDescriptor(file, LEFT_FILES) && poll(&client, 1, 0) > 0) {
+   if (!HasDescriptor(file, LEFT_FILES)) {
+      pollfd client = {file, POLLIN, 0};
+      const bool isWanted = poll(&client, 1, 0) > 0;
       lock.unlock();
-      return MakeRoom();
+      return isWanted ? MakeRoom() : Next::AwaitClients;
    }
    SocketAddress peer;
    FileDescriptor socket(accept4(file, peer.Get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK));
