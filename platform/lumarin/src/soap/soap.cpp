@@ -71,12 +71,13 @@ void EnvelopeReply::Write(const char* data, int length) {
 void EnvelopeReply::AddPiece(std::size_t wanted) {
    const std::size_t room = std::min(std::max(2 * _envelope.back().size(), wanted), LARGEST_PIECE);
    if (room >= LARGE_PIECE) {
+      _heldBytes += room;
       if (!AddHeldBytes(room)) {
          _ended = true;
          _envelope.clear();
+         AddHeldBytes(-std::exchange(_heldBytes, 0));
          throw CanceledException();
       }
-      _heldBytes += room;
    }
    std::string piece;
    ReserveText(piece, room + ENVELOPE_END.size());

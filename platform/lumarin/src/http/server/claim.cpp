@@ -40,8 +40,7 @@ Claim::Crowd& Claim::GetCrowd() {
 }
 
 Claim::~Claim() {
-   if (_endedBytes > 0)
-      GetCrowd().endedBytes -= _endedBytes;
+   AddEndedBytes(-_endedBytes);
 }
 
 void Claim::Begin() {
@@ -72,13 +71,17 @@ void Claim::Update(const Figures& figures) {
 void Claim::End(long long heldBytes) {
    Crowd& crowd = GetCrowd();
    crowd.bytes -= _bytes.exchange(0);
-   if (heldBytes > ORDINARY) {
-      _endedBytes = heldBytes;
-      crowd.endedBytes += _endedBytes;
-   }
+   AddEndedBytes(heldBytes);
    const std::lock_guard<std::mutex> lock(crowd.mutex);
    if (is_linked())
       crowd.claims.erase(crowd.claims.iterator_to(*this));
+}
+
+void Claim::AddEndedBytes(long long bytes) {
+   if (bytes == 0)
+      return;
+   _endedBytes += bytes;
+   GetCrowd().endedBytes += bytes;
 }
 
 bool Claim::HasGotOnSince(long long lastMove) const {

@@ -34,8 +34,10 @@ public:
    };
    void Update(const Figures& figures);
 
-   // The connection has ended, but who works on its request holds so much until this object is gone.
+   // The connection has ended, but who works on its request holds so much until this object is gone, or until
+   // he says that it is less.
    void End(long long heldBytes);
+   void AddEndedBytes(long long bytes);
 
    // Whether its client has got on since that was his last move, and was stuck or had no request then.
    bool HasGotOnSince(long long lastMove) const;

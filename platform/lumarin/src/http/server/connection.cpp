@@ -348,6 +348,8 @@ void Connection::TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) {
 
 bool Connection::AddHeldBytes(long long bytes) {
    TakeStep([&] {
+      if (_state == State::Closed)
+         return _claim.AddEndedBytes(bytes);
       if (_request)
          _request->heldBytes += bytes;
       if (_socket.IsBroken())  // nobody else may have heard of it yet
