@@ -145,6 +145,56 @@ TEST_F(HttpSessionTest, ASessionInUseOutlivesAnyFlood) {
    }
 }
 
+// Else they could keep every newcomer out for as long as they like.
+TEST_F(HttpSessionTest, WhoWaitsWithoutALoginMakesRoomForNewcomers) {
+   RefVector<Session> users;
+   RefVector<Response> open;
+   std::atomic<int> openCount{0};
+   Serve([&](Request* request, Response* response) {
+      Ref<Session> session;
+      const int outcome = ResolveSession(request, SOAP_COOKIE, response, session);
+      if (request->GetUri() == "/wait") {
+         open.push_back(response);
+         ++openCount;
+         return;
+      }
+      if (request->GetUri() == "/user" && outcome == SessionOutcome::Made) {
+         session->SetAuthData(Ref<User>(new User));
+         users.push_back(session);
+      }
+      response->SendStatus(session ? ResponseCode::Ok : ResponseCode::ServiceUnavailable);
+   });
+   RawClient user(GetPort());
+   for (int i = 0; i < 99; ++i) {
+      for (int j = 0; j < 100; ++j)
+         user.Send("GET /user HTTP/1.1\r\n\r\n");
+      std::string backAgain;
+      for (int j = 0; j < 100; ++j) {
+         const std::string cookie = user.Receive().headers["set-cookie"];
+         backAgain += "GET /user HTTP/1.1\r\nCookie: " + cookie.substr(0, cookie.find(';')) + "\r\n\r\n";
+      }
+      user.Send(backAgain);
+      for (int j = 0; j < 100; ++j)
+         user.Receive();
+   }
+   std::vector<std::unique_ptr<RawClient>> waiting;
+   for (int i = 1; i <= 120; ++i) {
+      waiting.push_back(std::make_unique<RawClient>(GetPort()));
+      waiting.back()->Send("GET /wait HTTP/1.1\r\n\r\n");
+      ASSERT_TRUE(Eventually([&] { return openCount == i; }));
+   }
+   std::this_thread::sleep_for(std::chrono::milliseconds(600));
+   EXPECT_EQ(200, Ask(GET_REQUEST).status);
+   for (Response* response : open)
+      response->Finish();
+   int dropped = 0;
+   for (auto& client : waiting)
+      dropped += client->IsClosed();
+   EXPECT_LE(dropped, 25) << "no more than needed";
+   for (Session* session : users)
+      session->CloseSession();
+}
+
 TEST_F(HttpSessionTest, AnUnfinishedRequestKeepsNoSession) {
    Event hasCome;
    Ref<Session> unfinished;

@@ -27,9 +27,10 @@
 //   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
 //   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed.
 //   A request that takes more than all of it ends.
-// - When that is reached, or descriptors or threads run out, some clients are hung up on: first those that
-//   have closed their side or moved next to nothing for half a second, then those without a request, and the
-//   others only if they are too many. While descriptors are short, none is kept between two requests.
+// - When that is reached, or descriptors, threads or sessions run out, some clients are hung up on: first
+//   those that have closed their side or moved next to nothing for half a second, then those without a
+//   request, and the others only if they are too many. While descriptors are short, none is kept between two
+//   requests.
 // - A host needs a third more descriptors than it has clients that wait for long. If it has fewer, some of
 //   these take turns, so that others get in.
 // - Memory that runs out all the same ends a request or a connection, never the process.
@@ -168,8 +169,9 @@ enum : int {
 // the response. Gives one of the outcomes above; without a session `out` is untouched.
 //
 // All cookie names share one table of sessions. A session is closed after 30 minutes without a request. When
-// there are too many, the one without a request for longest goes earlier, unless a user has logged in to it
-// and its cookie has come back. A request that its client leaves unfinished keeps no session.
+// there are too many, the one without a request for longest goes earlier, or else some whose clients wait for
+// news, unless a user has logged in to it and its cookie has come back. A request that its client leaves
+// unfinished keeps no session.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
 
 // Lets the host decide in place of all that; an empty resolver brings the built-in one back. It is for hosts

@@ -62,6 +62,7 @@ void Claim::Update(const Figures& figures) {
    }
    _hasHungUp = figures.hasHungUp;
    _keepsThread = figures.keepsThread;
+   _keepsSession = figures.keepsSession;
    const bool isCounted = figures.turn != Turn::Host || figures.heldBytes > ORDINARY;
    const long long bytes = isCounted ? figures.heldBytes : 0;
    if (bytes != _bytes)
@@ -133,6 +134,7 @@ long long Claim::GetShare(Shortage what) const {
       case Shortage::Descriptors: return 1;
       case Shortage::Memory: return _bytes;
       case Shortage::Threads: return _keepsThread;
+      case Shortage::Sessions: return _keepsSession;
    }
    return 0;
 }

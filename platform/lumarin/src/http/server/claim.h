@@ -28,7 +28,8 @@ public:
    struct Figures {
       Turn turn;
       bool hasHungUp;
-      bool keepsThread;  // one waits for the client
+      bool keepsThread;   // one waits for the client
+      bool keepsSession;  // though nobody has logged in, and no thread works
       long long heldBytes;
       long long moved;  // bytes that have passed so far
    };
@@ -62,7 +63,7 @@ private:
    long long _endedBytes = 0;
    std::atomic<long long> _bytes{0}, _lastMove{0}, _moveBefore{0};
    std::atomic<Turn> _turn{Turn::Client};
-   std::atomic<bool> _hasHungUp{false}, _keepsThread{false};
+   std::atomic<bool> _hasHungUp{false}, _keepsThread{false}, _keepsSession{false};
 };
 
 }  // namespace Http

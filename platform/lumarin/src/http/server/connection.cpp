@@ -95,7 +95,9 @@ void Connection::UpdateClaim() {
    if (_request && !_answerComplete)
       held +=
          2 * _input.size() + _request->parser.GetHeldBytes() + _request->heldBytes;  // as the buffer grows
-   _claim.Update({GetTurn(), _hasHungUp, _keptThreads > 0, held, _socket.GetMoved()});
+   const Turn turn = GetTurn();
+   const bool keepsSession = turn != Turn::Host && _visit && _visit->CanGiveWay();
+   _claim.Update({turn, _hasHungUp, _keptThreads > 0, keepsSession, held, _socket.GetMoved()});
 }
 
 void Connection::Start() {
@@ -141,7 +143,7 @@ bool Connection::GiveWay(Shortage what, long long lastMove) {
    if (_state == State::Kept || _claim.HasGotOnSince(lastMove))
       return false;
    _owner->WarnOfShortage(what);
-   if (_visit && what == Shortage::Memory)
+   if (_visit && (what == Shortage::Memory || what == Shortage::Sessions))
       _visit->GiveWay();
    Close();
    return true;

@@ -32,9 +32,11 @@ public:
    virtual void Pause() = 0;
    virtual void Resume() = 0;
 
-   // The request held memory that others need. Its session is closed, unless a user has logged in to it: what
-   // waits for an answer there would go on holding that.
+   // Others need the session's place, or the memory that the request holds: what waits for an answer there
+   // would go on holding that. The session is closed, unless a user has logged in to it.
    virtual void GiveWay() = 0;
+   // Whether that would free a place.
+   virtual bool CanGiveWay() = 0;
 };
 
 class ServerResponse : public virtual Response {

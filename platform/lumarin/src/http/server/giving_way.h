@@ -26,7 +26,7 @@ namespace Http {
 //
 // There is no lock, no clock and no socket in here, only figures. Times are microseconds. A new kind of
 // client is a new row in the tables of giving_way_test.cpp, before anything changes here.
-enum class Shortage { Descriptors, Memory, Threads };
+enum class Shortage { Descriptors, Memory, Threads, Sessions };
 
 // Whom a connection waits for.
 enum class Turn { Nobody, Client, Host, News };

@@ -338,7 +338,8 @@ void Server::WarnOfShortage(Shortage what) {
    RunLoopStep([&] {
       const char* const name = what == Shortage::Descriptors ? "file descriptors"
                                : what == Shortage::Memory    ? "memory for clients"
-                                                             : "threads";
+                               : what == Shortage::Threads   ? "threads"
+                                                             : "sessions";
       QueuePoolWork([logger = _logger, name] {
          LUMARIN_LOG(
             logger, Service::Logger::Warning,

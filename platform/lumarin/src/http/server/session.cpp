@@ -9,6 +9,7 @@
 
 #include "app/session_shelves.h"
 #include "base/secret.h"
+#include "claim.h"
 #include "exchange.h"
 #include "threads/brief_mutex.h"
 #include "threads/pool_work.h"
@@ -247,7 +248,7 @@ public:
    }
    ~VisitImpl() override {
       Pause();
-      if (_givesWay && _session->IsReplaceable())
+      if (_givesWay)
          CallForeign("Error at the end of a session: %1", [this] { _session->CloseSession(); });
    }
 
@@ -259,7 +260,13 @@ public:
       if (_isPaused && Table().Enter(_session->secret))
          _isPaused = false;
    }
-   void GiveWay() override { _givesWay = true; }
+   void GiveWay() override {
+      if (_givesWay || !_session->IsReplaceable())
+         return;
+      _givesWay = true;
+      Table().Remove(_session);  // somebody may wait for its place
+   }
+   bool CanGiveWay() override { return !_isPaused && _session->IsReplaceable(); }
 
 private:
    Ref<CookieSession> _session;
@@ -306,7 +313,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
-      if (!Table().Add(session))
+      if (!Table().Add(session) && !(Claim::MakeRoom(Shortage::Sessions) && Table().Add(session)))
          return SessionOutcome::NoRoom;
       result = SessionOutcome::Made;
    }
