@@ -349,11 +349,10 @@ TEST_F(SoapServiceTest, AnswersCountWhileTheyAreWritten) {
       try {
          Http::WriteText(reply, text);
          ++written;
-         hasWritten.Report();
-         mayEnd.Wait();
       } catch (const CanceledException&) {
-         hasWritten.Report();  // and lets go at once, else the others would have to give way, too
       }
+      hasWritten.Report();
+      mayEnd.Wait();      // also who was cancelled: nobody has to give way for what he held
       reply->EndReply();  // to no avail when it was cancelled
       hasEnded.Report();
    });
