@@ -1,6 +1,7 @@
 #include "reservedNames.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <iterator>
 #include <set>
@@ -86,6 +87,8 @@ bool IsReservedForCalls(const std::string& name) {
 }
 
 const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool isOverload) {
+   if (name[0] == '_' && std::isupper(static_cast<unsigned char>(name[1])))
+      return "every object";  // or may have one day: the library keeps such names for itself
    for (const auto& base : BASES)
       if (base.kinds.count(kind) && base.members.count(name) && !(isOverload && base.allowsOverloads))
          return base.owner;

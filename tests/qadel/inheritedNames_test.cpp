@@ -37,7 +37,7 @@ protected:
          const std::string word = text.substr(start, end - start);
          if (word.find_first_of(letters.substr(37)) == std::string::npos)
             continue;  // a macro, perhaps between "class" and its name
-         if (std::isupper(static_cast<unsigned char>(word[0])))
+         if (std::isupper(static_cast<unsigned char>(word[word[0] == '_'])))
             _words.insert(word);
          if (last == "class" && text.find_first_of("{:;", end) < text.find_first_of(",>=(", end))
             _classes.insert(word);
