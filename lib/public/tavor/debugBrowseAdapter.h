@@ -10,8 +10,9 @@
 // It needs a port of its own, and the process-wide adapter server (`SetAdapterServer`). Properties are read
 // and methods called in the name of the person's session, past the server's validators and filters; a
 // property that is refused shows as "Unset". In hosts that impersonate (lumarin/impersonate.h), pages are
-// made as the person's user, look-ups included. What is secret shows as "(not shown)". With "?qadel=1" in the
-// address, pages use the names of the descriptions and show what the version hides.
+// made as the person's user, look-ups included; but the object of a posted form is looked up as the host.
+// What is secret shows as "(not shown)". With "?qadel=1" in the address, pages use the names of the
+// descriptions and show what the version hides.
 //
 // What a host should know:
 //

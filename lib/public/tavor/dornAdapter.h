@@ -27,7 +27,8 @@
 //    }
 //
 // A call is an entry below the path: only its caller and the serving process can read it. Request contexts
-// don't travel, and there are no versions: both sides see all that their types have.
+// don't travel, and there are no versions: both sides see all that their types have. A value whose links lead
+// in a circle can't be sent.
 
 #include <string>
 

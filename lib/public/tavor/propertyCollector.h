@@ -26,6 +26,7 @@
 // - For each type of objects some 250 paths and 60 traversals are free. What goes beyond counts once for each
 //   object. Too much of it ends the retrieval, or each check of the filter, with a fault that says so.
 // - A path has one spelling: beside `vlans[7]`, `vlans[07]` is refused.
+// - A part of a value whose links lead out of it can't be read by itself. Ask for the whole.
 // - Retrievals that wait for their next page share one ceiling. Beyond it the longest unused are dropped.
 //
 // Any thread may call everything here.

@@ -121,6 +121,7 @@ public:
    // that provides no properties.
    virtual void GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) = 0;
    virtual void RegisterManagedObject(ManagedObject* object) = 0;
+   // Takes away whatever is registered under the object's id.
    virtual void UnregisterManagedObject(ManagedObject* object) = 0;
 };
 

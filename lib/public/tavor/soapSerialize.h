@@ -3,7 +3,7 @@
 // Values as SOAP text. `soapDeserialize.h` reads them back.
 //
 // A value that no reader would take is not written to its end: one that lacks a required property throws
-// `NotInitializedException`, one that holds itself or nests deeper than 1000 `InvalidArgumentException`.
+// `NotInitializedException`, one that holds itself or nests deeper than 200 `InvalidArgumentException`.
 
 #include <string>
 

@@ -4,6 +4,9 @@
 //
 // A stub stands for one remote object. Each call goes to its stub adapter, the transport, together with the
 // request context of the call: the stub's own, with the calling thread's laid over it.
+//
+// A call that fails throws, and is logged as a warning too. A command-line tool that tells its user what has
+// failed keeps the log off the terminal: `GetDefaultLogger()->SetLevelMask(Logger::Error)`.
 
 #include <string>
 #include <typeinfo>
