@@ -18,8 +18,9 @@
 namespace TAVOR_PUBLIC Tavor {
 
 // Writes `value` below `root`, for callers of `version`. What that version doesn't see is not stored, so name
-// the newest. It goes into the store too, in one place for the whole view: keep one view for each value. With
-// `clear`, what stood below `root` goes first; without, keys that the new value doesn't set stay in force.
+// the newest. The version goes into the store too, in one place for the whole view: keep one view for each
+// value. With `clear`, what stood below `root` goes first; without, keys that the new value doesn't set stay
+// in force.
 //
 // A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was. So does one
 // with too much at a great depth: each key repeats the path to it, which may take 20 MB more than usual paths

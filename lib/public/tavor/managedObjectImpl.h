@@ -39,7 +39,7 @@
 // - A getter takes the read lock, since clients also call it by itself. It never takes the write lock: for a
 //   watcher it runs with the read lock held already, and that would stop the process.
 // - News go out when the thread that changed something holds no object's lock any more. A loop over many
-//   devices that holds their list's lock delays all news to its end.
+//   devices that holds their list's lock delays all its news to its end.
 // - Record what exists: `CheckedPropertyPath` checks only the form, and of "frimware" nobody ever hears.
 // - Objects may come and go (`RegisterManagedObject`, `UnregisterManagedObject`) at any time, also under an
 //   id that another one had, and before or after others refer to them. Whoever watches is told.

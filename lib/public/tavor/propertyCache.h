@@ -12,8 +12,10 @@
 // "config.name"). It takes changes of a whole property and of any part of one. A property that the collector
 // tells as missing keeps its old copy. Which objects are in the cache, the client notes from the updates.
 //
-// After a wait that has thrown, begin anew with all of it: adapter, login, filters and cache. The host may
-// have restarted, and a wait in its new session, which has no filters, brings nothing and never ends.
+// After a wait that has thrown, begin anew with all of it: adapter (through the database, the connection
+// too), login, filters and cache. The host may have restarted, and in the new session, which has no filters,
+// a wait brings nothing until it times out after half an hour. What else watchers must know stands in
+// docs/clients.md.
 //
 // Any thread may use it. Each operation holds the cache's lock, so readers see a batch whole or not at all.
 

@@ -12,7 +12,8 @@
 //
 // The host's description imports "qadel/core/propertyCollector.qadel", and its version includes the
 // `qadel.query` versions. What can be read and watched are the objects that provide their properties
-// (`ManagedObjectImpl`).
+// (`ManagedObjectImpl`). A part of a property can't be read by itself over SOAP when links lead out of that
+// part: ask for the whole property.
 //
 // Each property is read as its client would read it by a call of its own: as the session's user, past the
 // server's validators and response filters. Watching also takes the privilege "System.View". Filters and
@@ -26,7 +27,6 @@
 // - For each type of objects some 250 paths and 60 traversals are free. What goes beyond counts once for each
 //   object. Too much of it ends the retrieval, or each check of the filter, with a fault that says so.
 // - A path has one spelling: beside `vlans[7]`, `vlans[07]` is refused.
-// - A part of a value whose links lead out of it can't be read by itself. Ask for the whole.
 // - Retrievals that wait for their next page share one ceiling. Beyond it the longest unused are dropped.
 //
 // Any thread may call everything here.

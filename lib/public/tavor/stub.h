@@ -5,8 +5,9 @@
 // A stub stands for one remote object. Each call goes to its stub adapter, the transport, together with the
 // request context of the call: the stub's own, with the calling thread's laid over it.
 //
-// A call that fails throws, and is logged as a warning too. A command-line tool that tells its user what has
-// failed keeps the log off the terminal: `GetDefaultLogger()->SetLevelMask(Logger::Error)`.
+// Some calls that fail are logged as well: faults that come through the database as warnings, answers that
+// can't be read as errors. A command-line tool that tells its user itself keeps all that off the terminal
+// with `Lumarin::Service::GetDefaultLogger()->SetLevelMask(0)`.
 
 #include <string>
 #include <typeinfo>

@@ -25,8 +25,8 @@
 //   in. A client that has only closed its sending side still gets its answer.
 // - What is held for all clients of the process together has a ceiling: unfinished requests, large ones that
 //   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
-//   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed.
-//   A request that takes more than all of it ends.
+//   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed. A request that takes more than
+//   all of it ends.
 // - When that is reached, or descriptors, threads or sessions run out, some clients are hung up on: first
 //   those that have closed their side or moved next to nothing for half a second, then those without a
 //   request, and the others only if they are too many. While descriptors are short, none is kept between two
