@@ -38,8 +38,12 @@ private:
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || MEMORY_METER_HAS(address_sanitizer)
 
-// A sanitizer has an allocator of its own, and tells of what it does.
-#include <sanitizer/allocator_interface.h>
+// A sanitizer has an allocator of its own, and tells of what it does. GCC brings no header for that.
+extern "C" {
+int __sanitizer_install_malloc_and_free_hooks(void (*)(const volatile void*, std::size_t),
+                                              void (*)(const volatile void*));
+std::size_t __sanitizer_get_allocated_size(const volatile void*);
+}
 static const int METER_IS_INSTALLED = __sanitizer_install_malloc_and_free_hooks(
    [](const volatile void*, std::size_t size) { MemoryMeter::Add(size); },
    [](const volatile void* block) {
