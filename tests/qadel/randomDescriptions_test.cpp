@@ -106,6 +106,8 @@ public:
          return false;
       int depth = 0;
       for (auto line = _lines.begin() + number - 1; line != _lines.end(); ++line) {
+         if (line->empty())
+            continue;
          depth += line->back() == '{' ? 1 : line->find_first_not_of(' ') == line->find('}') ? -1 : 0;
          line->clear();
          if (depth == 0)

@@ -354,7 +354,8 @@ TEST_F(Socket, ACallWithoutTimeToWaitIsMadeAllTheSame) {
    std::atomic<int> count{0};
    commands->registry->RegisterCallback(COMMANDS + "##/op/", 2, [&](DornUpdateInfo* record) {
       DornContext{hostSvc->GetDb()}[record->path + "../status"] = "done";
-      count += record->kind == DORN_NEWLY_SET;  // last, since the test may end then
+      if (record->kind == DORN_NEWLY_SET)
+         ++count;  // last, since the test may end then, before it hears of what else happens to the record
    });
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
