@@ -7,10 +7,10 @@
 #include <tavor/serializeVisitor.h>
 #include <tavor/soapStubAdapter.h>
 
-#include "../platform/lumarin/tests/captured_log.h"
-#include "../platform/lumarin/tests/event.h"
-#include "../platform/lumarin/tests/scripted_server.h"
 #include "device.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
+#include "support/scriptedServer.h"
 
 const long long NEVER = -1;
 

@@ -9,7 +9,7 @@
 
 #include <qadel/core/faults.h>
 
-#include "../platform/lumarin/tests/captured_log.h"
+#include "support/capturedLog.h"
 #include "switch.h"
 
 namespace Test {

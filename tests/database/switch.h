@@ -8,8 +8,8 @@
 #include <tavor/managedObjectImpl.h>
 
 #include <rack.h>
-#include "../platform/lumarin/tests/event.h"
 #include "support/dornTrees.h"
+#include "support/event.h"
 #include "support/forwardingServer.h"
 
 namespace Test {

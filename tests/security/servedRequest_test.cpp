@@ -6,7 +6,7 @@
 #include <tavor/managedObjectImpl.h>
 #include <tavor/soapAdapter.h>
 #include <tavor/soapSerialize.h>
-#include "../platform/lumarin/tests/raw_client.h"
+#include "support/rawClient.h"
 #include "support/signedRequest.h"
 
 namespace Test {

@@ -7,8 +7,8 @@
 #include <qadel/core/faults.h>
 #include <tavor/propertyProvider.h>
 
-#include "../platform/lumarin/tests/captured_log.h"
 #include "calls.h"
+#include "support/capturedLog.h"
 #include "tavor/server/directServer.h"
 
 using Lumarin::Ref;

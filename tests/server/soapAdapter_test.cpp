@@ -7,11 +7,11 @@
 #include <qadel/core/faults.h>
 #include <tavor/soapAdapter.h>
 
-#include "../platform/lumarin/tests/captured_log.h"
-#include "../platform/lumarin/tests/event.h"
-#include "../platform/lumarin/tests/file_limit.h"
-#include "../platform/lumarin/tests/raw_client.h"
 #include "desk.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
+#include "support/fileLimit.h"
+#include "support/rawClient.h"
 #include "support/users.h"
 
 using Lumarin::Ref;

@@ -7,8 +7,8 @@
 
 #include <qadel/core/faults.h>
 #include <tavor/diff.h>
-#include "../platform/lumarin/tests/captured_log.h"
 #include "fixture.h"
+#include "support/capturedLog.h"
 
 namespace Test {
 namespace {

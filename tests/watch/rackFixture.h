@@ -12,7 +12,7 @@
 #include <rack.h>
 #include <tavor/managedObjectImpl.h>
 #include <tavor/server.h>
-#include "../platform/lumarin/tests/captured_log.h"
+#include "support/capturedLog.h"
 #include "tavor/server/activationScope.h"
 #include "tavor/watch/settings.h"
 

@@ -7,8 +7,8 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <tavor/simpleText.h>
-#include "../platform/lumarin/tests/event.h"
 #include "servedCabinet.h"
+#include "support/event.h"
 #include "support/users.h"
 #include "visitor.h"
 

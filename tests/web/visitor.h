@@ -5,7 +5,7 @@
 
 #include <lumarin/http.h>
 
-#include "../platform/lumarin/tests/raw_client.h"
+#include "support/rawClient.h"
 
 // What stands between two marks; "" when the first is missing.
 inline std::string Between(const std::string& text, const std::string& before, const std::string& after) {

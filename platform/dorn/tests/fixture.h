@@ -4,8 +4,8 @@
 
 #include <mutex>
 
-#include "../platform/lumarin/tests/event.h"
 #include "support/dornTrees.h"
+#include "support/event.h"
 
 // Keeps the notices of one pattern, each as "KIND PATH KIND PATH ...".
 class Notices {

@@ -1,8 +1,8 @@
 // Memory that runs out ends a connection or a call, never the process,
 // and whoever comes next finds all in order.
 
-#include "../../lumarin/tests/captured_log.h"
 #include "fixture.h"
+#include "support/capturedLog.h"
 #include "support/rawGuest.h"
 #include "support/scarceMemory.h"
 

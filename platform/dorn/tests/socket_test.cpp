@@ -13,9 +13,9 @@
 
 #include <lumarin/thread.h>
 
-#include "../../lumarin/tests/captured_log.h"
-#include "../../lumarin/tests/file_limit.h"
 #include "fixture.h"
+#include "support/capturedLog.h"
+#include "support/fileLimit.h"
 #include "support/rawGuest.h"
 
 using namespace Test;

@@ -2,8 +2,8 @@
 
 #include <future>
 
-#include "../../lumarin/tests/captured_log.h"
 #include "fixture.h"
+#include "support/capturedLog.h"
 
 using namespace Test;
 using Lumarin::Ref;

@@ -6,10 +6,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "captured_log.h"
-#include "event.h"
-#include "file_limit.h"
 #include "http_fixture.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
+#include "support/fileLimit.h"
 
 // What is held for clients has a ceiling, and who has been stuck longest gives way.
 namespace Lumarin {

@@ -5,11 +5,11 @@
 #include <gmock/gmock.h>
 #include <lumarin/thread.h>
 
-#include "captured_log.h"
-#include "event.h"
-#include "file_limit.h"
-#include "scripted_server.h"
 #include "support/builtProgram.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
+#include "support/fileLimit.h"
+#include "support/scriptedServer.h"
 
 namespace Lumarin {
 namespace Http {

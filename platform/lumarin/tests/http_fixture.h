@@ -9,8 +9,8 @@
 #include <lumarin/http_server.h>
 #include <lumarin/session.h>
 
-#include "event.h"
-#include "raw_client.h"
+#include "support/event.h"
+#include "support/rawClient.h"
 
 namespace Lumarin {
 namespace Http {

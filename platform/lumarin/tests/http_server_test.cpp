@@ -13,10 +13,10 @@
 #include <lumarin/date_time.h>
 #include <lumarin/thread.h>
 
-#include "captured_log.h"
-#include "event.h"
-#include "file_limit.h"
 #include "http_fixture.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
+#include "support/fileLimit.h"
 
 namespace Lumarin {
 namespace Http {

@@ -5,8 +5,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "event.h"
 #include "http_fixture.h"
+#include "support/event.h"
 
 namespace Lumarin {
 namespace Http {

@@ -9,8 +9,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "captured_log.h"
-#include "event.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
 
 using namespace Lumarin;
 using namespace Lumarin::System;

@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "captured_log.h"
+#include "support/capturedLog.h"
 
 using namespace Lumarin;
 using namespace Lumarin::Service;

@@ -5,10 +5,10 @@
 #include <lumarin/http_client.h>
 #include <lumarin/thread.h>
 
-#include "event.h"
 #include "http_fixture.h"
-#include "scripted_server.h"
+#include "support/event.h"
 #include "support/scarceMemory.h"
+#include "support/scriptedServer.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include <gtest/gtest.h>
 #include <lumarin/thread.h>
 
-#include "event.h"
 #include "http_fixture.h"
+#include "support/event.h"
 
 namespace Lumarin {
 namespace Soap {

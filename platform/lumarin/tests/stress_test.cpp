@@ -10,7 +10,7 @@
 #include <lumarin/lock.h>
 #include <lumarin/thread.h>
 
-#include "event.h"
+#include "support/event.h"
 
 using namespace Lumarin;
 using namespace Lumarin::System;

@@ -14,8 +14,8 @@
 
 #include <lumarin/date_time.h>
 
-#include "captured_log.h"
-#include "event.h"
+#include "support/capturedLog.h"
+#include "support/event.h"
 
 using namespace Lumarin;
 using namespace Lumarin::System;

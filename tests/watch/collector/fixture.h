@@ -13,9 +13,9 @@
 #include <gmock/gmock.h>
 #include <lumarin/app.h>
 
-#include "../platform/lumarin/tests/captured_log.h"
-#include "../platform/lumarin/tests/event.h"
+#include "support/capturedLog.h"
 #include "support/collectorClient.h"
+#include "support/event.h"
 #include "support/forwardingServer.h"
 #include "support/picture.h"
 

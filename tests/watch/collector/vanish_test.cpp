@@ -10,8 +10,8 @@
 
 #include <tavor/soapAdapter.h>
 
-#include "../platform/lumarin/tests/raw_client.h"
 #include "fixture.h"
+#include "support/rawClient.h"
 
 using namespace Test;
 using testing::HasSubstr;

@@ -19,8 +19,8 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 
-#include "../platform/lumarin/tests/captured_log.h"
 #include "hookedServer.h"
+#include "support/capturedLog.h"
 #include "support/picture.h"
 #include "support/plainFilter.h"
 #include "support/randomNetwork.h"

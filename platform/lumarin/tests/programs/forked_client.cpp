@@ -9,7 +9,7 @@
 #include <lumarin/http_client.h>
 #include <lumarin/thread.h>
 
-#include "event.h"
+#include "support/event.h"
 
 using namespace Lumarin;
 
