@@ -220,6 +220,20 @@ TEST(StoredLinks, ALargeValueMayHaveManyLinks) {
    EXPECT_NO_THROW(WriteStored(makeTeams(1000), nullptr));
 }
 
+TEST(StoredLinks, ManySmallObjectsMayHaveManyLinksEach) {
+   Ref<DataArray<Net::Node>> switches = new DataArray<Net::Node>();
+   for (int i = 0; i < 11; i++)
+      switches->Append(NewNode("switch " + std::to_string(i)));
+   Ref<DataArray<Net::Rack>> racks = new DataArray<Net::Rack>();
+   for (int i = 0; i < 10000; i++) {
+      Ref<Net::Rack> rack = new Net::Rack();
+      rack->SetKey(std::to_string(i));
+      rack->SetUplinks(switches);
+      racks->Append(rack);
+   }
+   EXPECT_NO_THROW(WriteStored(racks, nullptr));
+}
+
 TEST(StoredLinks, ACircleIsRefused) {
    Ref<Net::Rack> root = new Net::Rack(), child = new Net::Rack();
    root->SetKey("root");

@@ -21,8 +21,10 @@ namespace {
 const int SKIP_UNSET_ARRAYS = 1;
 
 // A link is written as the object that it leads to, with all that this links to: a few objects could become
-// endlessly many. So much text may come of links, and ten times the size of the value besides.
-const unsigned long long MOST_LINKED_TEXT = 20000000;
+// endlessly many. So much text may come of links, with some for each link of the value, and ten times its
+// size.
+const unsigned long long MOST_LINKED_TEXT = 10000000;
+const unsigned long long TEXT_OF_A_LINK = 500;
 
 class Serializer {
 public:
@@ -35,7 +37,8 @@ public:
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
       const ValueDepth level = _limits.Descend();
-      CountIfLinked(0);
+      if (value != nullptr)
+         CountIfLinked(0);
       type = GetCompatible(type, _version);
       switch (Type::Kind kind = type->GetKind()) {
          case Type::KIND_ANY: WriteAny(referrer, value); break;
@@ -62,12 +65,20 @@ private:
       if (_openLinks == 0)
          return;
       _linkedText += 50 + 10 * _limits.GetDepth() + size;
-      if (_linkedText <= MOST_LINKED_TEXT)
+      if (_linkedText <= _mostLinkedText)
          return;
       if (_rootSize == 0)
          _rootSize = _root->_GetSize(Lumarin::System::GetAllocSize);
-      if (_linkedText > MOST_LINKED_TEXT + 10 * _rootSize)
+      if (_linkedText > _mostLinkedText + 10 * _rootSize)
          throw Lumarin::InvalidArgumentException("links that lead to too much");
+   }
+
+   // Links within what a link leads to bring no more room.
+   void BeginLinks(Any* value) {
+      if (_openLinks++ > 0)
+         return;
+      const auto* array = dynamic_cast<const DataArrayBase*>(value);
+      _mostLinkedText += TEXT_OF_A_LINK * (array != nullptr ? array->GetLength() : value != nullptr);
    }
 
    // By value: the visitor gets a copy that it may change.
@@ -170,7 +181,8 @@ private:
             property->GetObject(object, value);
          if (property->IsLinkable() && !(_flags & SKIP_UNSET_ARRAYS))
             CheckKeys(value);
-         _openLinks += property->IsLink();
+         if (property->IsLink())
+            BeginLinks(value);
          if (isArray && property->IsStringLink())
             WriteLinks(referrer,
                        Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -273,7 +285,7 @@ private:
    const int _flags;
    WalkLimits _limits;
    int _openLinks = 0;  // those that lead to what is being written
-   unsigned long long _linkedText = 0;
+   unsigned long long _linkedText = 0, _mostLinkedText = MOST_LINKED_TEXT;
    unsigned long long _rootSize = 0;  // without links; 0 until somebody asks
 };
 
