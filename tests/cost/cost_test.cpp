@@ -33,7 +33,7 @@ TEST_F(SmallRequests, OfRandomShapes) {
    for (int i = 0; i < 200; i++) {
       SCOPED_TRACE(i);
       std::string input(600, '\0');
-      std::generate(input.begin(), input.end(), random);
+      std::generate(input.begin(), input.end(), std::ref(random));
       Play(input);
    }
 }

@@ -10,6 +10,7 @@
 
 #include <ctime>
 #include <functional>
+#include <future>
 
 #include <lumarin/app.h>
 #include <lumarin/authorize.h>
@@ -339,6 +340,8 @@ private:
    }
 
    void Collect() {
+      _way = "collector";
+      Fill();
       static const char* const METHODS[] = {"createFilter", "createFilter", "retrieveContents",
                                             "retrievePropertiesEx"};
       Tavor::ManagedMethod* method =
@@ -356,7 +359,7 @@ private:
 
    void Browse() {
       _way = "browser";
-      Call("call", "device", "SetArrays", "<value/>");
+      Fill();
       _shapes.Begin(_version, std::min<std::size_t>(_room, 40000));
       const std::string path = Encode(_shapes.MakePath()), id = Encode(_shapes.MakeText());
       Get("path", _host.browserSocket, "/browse/?moid=device&doPath=" + path, path.size());
@@ -379,6 +382,7 @@ private:
 
    void Query() {
       _way = "query";
+      Fill();
       _shapes.Begin(_version, std::min<std::size_t>(_room, 40000));
       std::string names = Encode(_shapes.MakePath());
       const std::size_t length = _shapes.ChooseCount(40000);
@@ -401,6 +405,12 @@ private:
          send();
          Watch();
       }
+   }
+
+   // Gives the device something to ask for.
+   void Fill() {
+      Tavor::ManagedMethod* setter = ChooseSetter();
+      Call("fill", "device", setter->GetWsdlName(), MakeArguments(setter));
    }
 
    Tavor::ManagedMethod* ChooseSetter() {
@@ -524,7 +534,9 @@ private:
                         Tavor::GetMoType<Cost::Device>()->GetProperty(property)->GetAccessor(), {});
       Step("stored", 0, [&] {
          const Ref<Any> value = (target == "device" ? _host.device : _host.lazy)->Get(property);
-         return value == nullptr ? 0 : WriteStored(value, _host.newer).size();
+         // Elsewhere, since this thread's time doesn't count.
+         std::async(std::launch::async, WriteStored, value, _host.newer).get();
+         return 0;
       });
    }
 

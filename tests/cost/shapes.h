@@ -137,7 +137,7 @@ public:
             const std::vector<Tavor::DataField*> itemFields = GetFields(type);
             if (itemFields.empty() || itemFields[0]->GetName() != "key")
                break;
-            path += "[&#34;" + MakeText() + "&#34;]";
+            path += "[\"" + MakeText() + "\"]";
          }
       }
       return path;
