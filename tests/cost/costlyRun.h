@@ -513,12 +513,12 @@ private:
    }
    void Check(const std::string& name, const std::string& client, Tavor::Version* version) {
       std::string& last = _versions[client];
-      last = Between(
-         SendSoap(
-            name,
-            MakeEnvelope("", "", MakeCall("collector", "CheckForUpdates", "<version>" + last + "</version>")),
-            0, client, version),
-         "<version>", "<");
+      const std::string answer = SendSoap(
+         name,
+         MakeEnvelope("", "", MakeCall("collector", "CheckForUpdates", "<version>" + last + "</version>")), 0,
+         client, version);
+      if (const std::string next = Between(answer, ":version>", "<"); !next.empty())
+         last = next;
    }
 
    void ReadBack(const std::string& target, const std::string& property) {
