@@ -152,12 +152,12 @@ private:
 
    // Guards what follows, and the objects' numeric conventions.
    static Lumarin::System::StripedLock& _rwLock;
-   static Tavor::LocaleMap& _localeMap;                // the messages
-   static Tavor::ModuleTable& _localeResMap;           // the locale definitions
-   static Tavor::RemovalMap& _removeableExtensionMap;  // by directory
-   static std::unordered_set<std::string>& _messageLocales;
-   static std::unordered_set<std::string>& _dataLocales;
-   static std::unordered_set<std::string>& _missingLocales;  // that the system lacks, as far as it was logged
+   static Tavor::LocaleMap& _localeMap;                      // the messages
+   static Tavor::ModuleTable& _localeResMap;                 // the locale definitions
+   static Tavor::RemovalMap& _removeableExtensionMap;        // by directory
+   static std::unordered_set<std::string>& _messageLocales;  // by folder
+   static std::unordered_set<std::string>& _dataLocales;     // by definition
+   static std::unordered_set<std::string>& _missingLocales;  // by name, as far as it was logged
    static std::shared_ptr<Tavor::KeySet>& _keyHash;
 };
 #pragma GCC visibility pop
