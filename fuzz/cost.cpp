@@ -5,6 +5,10 @@
 //
 //    cmake --preset fuzz -B build/search -DTAVOR_SANITIZE= && cmake --build build/search --target fuzz_cost
 //    build/search/bin/fuzz_cost -fork=4 -max_total_time=3600 -rss_limit_mb=2000 FOUND tests/cost/found
+//
+// With -fork it is silent about what it finds. Play that once more to see the costs:
+//
+//    build/search/bin/fuzz_cost FOUND/* 2>&1 | grep ' MB, '
 
 #include <cmath>
 #include <cstdio>
