@@ -145,54 +145,90 @@ TEST_F(HttpSessionTest, ASessionInUseOutlivesAnyFlood) {
    }
 }
 
+// Users have taken all sessions but a hundred, or a few less.
+class FewSessionsTest : public HttpSessionTest {
+protected:
+   FewSessionsTest() {
+      Serve([this](Request* request, Response* response) {
+         Ref<Session> session;
+         const int outcome = ResolveSession(request, SOAP_COOKIE, response, session);
+         if (session && request->GetUri() == "/wait") {
+            _open.push_back(response);
+            ++_openCount;
+            return;
+         }
+         if (request->GetUri() == "/user" && outcome == SessionOutcome::Made) {
+            session->SetAuthData(Ref<User>(new User));
+            _users.push_back(session);
+         }
+         response->SendStatus(session ? ResponseCode::Ok : ResponseCode::ServiceUnavailable);
+      });
+      RawClient user(GetPort());
+      for (int i = 0; i < 99; ++i) {
+         for (int j = 0; j < 100; ++j)
+            user.Send("GET /user HTTP/1.1\r\n\r\n");
+         std::string backAgain;
+         for (int j = 0; j < 100; ++j)
+            backAgain += "GET /user HTTP/1.1\r\n" + TakeCookie(user);
+         user.Send(backAgain);
+         for (int j = 0; j < 100; ++j)
+            user.Receive();
+      }
+   }
+   ~FewSessionsTest() override {
+      for (Response* response : _open)
+         response->Finish();
+      for (Session* session : _users)
+         session->CloseSession();
+   }
+
+   // The rest of a request that comes with the cookie which the last answer has set.
+   static std::string TakeCookie(RawClient& client) {
+      const std::string cookie = client.Receive().headers["set-cookie"];
+      return "Cookie: " + cookie.substr(0, cookie.find(';')) + "\r\n\r\n";
+   }
+
+   // False when it gets no session.
+   bool Wait(const std::string& rest = "\r\n") {
+      const int before = _openCount;
+      RawClient& client = *_waiting.emplace_back(std::make_unique<RawClient>(GetPort()));
+      client.Send("GET /wait HTTP/1.1\r\n" + rest);
+      Eventually([&] { return _openCount > before || client.HasAnswer(); });
+      return _openCount > before;
+   }
+
+   RefVector<Response> _open;
+   std::atomic<int> _openCount{0};
+   std::vector<std::unique_ptr<RawClient>> _waiting;
+
+private:
+   RefVector<Session> _users;
+};
+
 // Else they could keep every newcomer out for as long as they like.
-TEST_F(HttpSessionTest, WhoWaitsWithoutALoginMakesRoomForNewcomers) {
-   RefVector<Session> users;
-   RefVector<Response> open;
-   std::atomic<int> openCount{0};
-   Serve([&](Request* request, Response* response) {
-      Ref<Session> session;
-      const int outcome = ResolveSession(request, SOAP_COOKIE, response, session);
-      if (request->GetUri() == "/wait") {
-         open.push_back(response);
-         ++openCount;
-         return;
-      }
-      if (request->GetUri() == "/user" && outcome == SessionOutcome::Made) {
-         session->SetAuthData(Ref<User>(new User));
-         users.push_back(session);
-      }
-      response->SendStatus(session ? ResponseCode::Ok : ResponseCode::ServiceUnavailable);
-   });
-   RawClient user(GetPort());
-   for (int i = 0; i < 99; ++i) {
-      for (int j = 0; j < 100; ++j)
-         user.Send("GET /user HTTP/1.1\r\n\r\n");
-      std::string backAgain;
-      for (int j = 0; j < 100; ++j) {
-         const std::string cookie = user.Receive().headers["set-cookie"];
-         backAgain += "GET /user HTTP/1.1\r\nCookie: " + cookie.substr(0, cookie.find(';')) + "\r\n\r\n";
-      }
-      user.Send(backAgain);
-      for (int j = 0; j < 100; ++j)
-         user.Receive();
-   }
-   std::vector<std::unique_ptr<RawClient>> waiting;
-   for (int i = 1; i <= 120; ++i) {
-      waiting.push_back(std::make_unique<RawClient>(GetPort()));
-      waiting.back()->Send("GET /wait HTTP/1.1\r\n\r\n");
-      ASSERT_TRUE(Eventually([&] { return openCount == i; }));
-   }
+TEST_F(FewSessionsTest, WhoWaitsWithoutALoginMakesRoomForNewcomers) {
+   for (int i = 0; i < 110; ++i)
+      Wait();
    std::this_thread::sleep_for(std::chrono::milliseconds(600));
    EXPECT_EQ(200, Ask(GET_REQUEST).status);
-   for (Response* response : open)
+   for (Response* response : _open)
       response->Finish();
    int dropped = 0;
-   for (auto& client : waiting)
+   for (auto& client : _waiting)
       dropped += client->IsClosed();
-   EXPECT_LE(dropped, 25) << "no more than needed";
-   for (Session* session : users)
-      session->CloseSession();
+   EXPECT_LE(dropped, 15) << "no more than needed";
+}
+
+// Only the first of them frees a place.
+TEST_F(FewSessionsTest, ManyWaitsOfOneSessionKeepNobodyOut) {
+   RawClient client(GetPort());
+   client.Send(GET_REQUEST);
+   const std::string cookie = TakeCookie(client);
+   for (int i = 0; i < 160; ++i)
+      Wait(i >= 50 && i < 100 ? cookie : "\r\n");
+   std::this_thread::sleep_for(std::chrono::milliseconds(600));
+   for (int i = 0; i < 10; ++i)
+      EXPECT_TRUE(Wait()) << i;
 }
 
 TEST_F(HttpSessionTest, AnUnfinishedRequestKeepsNoSession) {

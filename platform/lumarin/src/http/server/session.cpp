@@ -313,8 +313,9 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
-      if (!Table().Add(session) && !(Claim::MakeRoom(Shortage::Sessions) && Table().Add(session)))
-         return SessionOutcome::NoRoom;
+      while (!Table().Add(session))  // those who gave way may all have had the same one
+         if (!Claim::MakeRoom(Shortage::Sessions))
+            return SessionOutcome::NoRoom;
       result = SessionOutcome::Made;
    }
    visit->Begin(session);
