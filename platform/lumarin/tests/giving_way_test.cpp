@@ -65,6 +65,14 @@ const Kind HONEST[] = {
    {.name = "large download", .most = 2, .answers = 20 * MB, .rests = SECOND},
    {.name = "watcher", .most = 2, .waits = 600 * SECOND},
    {.name = "late watcher", .most = 1, .waits = 2 * SECOND, .idles = 0, .isLong = true},
+   {.name = "slow sender",
+    .most = 2,
+    .sends = 100 * KB,
+    .quickly = 8 * KB,
+    .piece = 3 * KB,
+    .every = 100 * MS,
+    .rests = SECOND,
+    .isLong = true},
 };
 
 const Kind STRANGERS[] = {
@@ -96,7 +104,12 @@ const Kind STRANGERS[] = {
     .piece = 40 * KB,
     .weight = 300,
     .waits = 600 * SECOND},
-   {.name = "mover", .most = 100, .sends = 20 * MB, .quickly = 3 * MB, .piece = 17 * KB, .every = 400 * MS},
+   {.name = "mover",
+    .most = 100,
+    .sends = 20 * MB,
+    .quickly = 3 * MB,
+    .piece = LEAST_PROGRESS + KB,
+    .every = 400 * MS},
    {.name = "unread answer", .most = 30, .answers = 10 * MB, .reads = 0},
    {.name = "hangs up at once", .most = 100, .sends = 0},
    {.name = "left wait", .most = 60, .sends = 240 * KB, .waits = 600 * SECOND, .leaves = true},
@@ -250,7 +263,7 @@ private:
    void Move(Client& client, long long bytes) {
       client.done += bytes;
       client.movedBytes += bytes;
-      if (client.movedBytes >= 16 * KB) {
+      if (client.movedBytes >= LEAST_PROGRESS) {
          client.movedBytes = 0;
          client.before = client.moved;
          client.moved = _now;

@@ -12,9 +12,6 @@ namespace Lumarin {
 namespace Http {
 namespace {
 
-// What a client moves in half a second unless it is stuck.
-const long long LEAST_PROGRESS = 16 * 1024;
-
 // What a request may hold uncounted while the server is busy with it.
 const long long ORDINARY = 64 * 1024;
 

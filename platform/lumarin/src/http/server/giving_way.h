@@ -31,7 +31,9 @@ enum class Shortage { Descriptors, Memory, Threads, Sessions };
 // Whom a connection waits for.
 enum class Turn { Nobody, Client, Host, News };
 
+// Who has moved fewer bytes for so long, while it was his turn, is stuck.
 const long long PATIENCE = 500000;
+const long long LEAST_PROGRESS = 8 * 1024;
 
 struct Standing {
    class Claim* claim;     // whose figures these are
