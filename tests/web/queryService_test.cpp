@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "servedCabinet.h"
+#include "support/event.h"
 #include "support/users.h"
 #include "visitor.h"
 
@@ -121,6 +122,32 @@ TEST_F(QueryServiceTest, GettersRunAsTheUser) {
    users.Refuse(std::exchange(seen, nullptr));
    EXPECT_EQ(_client.Get(OBJECTS + "T:switch-1:G").status, 401);
    EXPECT_EQ(seen, nullptr);
+}
+
+TEST(QueryServiceMemoryTest, TextsCountWhileTheirReadersAreSlow) {
+   Ref<Lumarin::Service::Config::View> settings;
+   Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+   settings->SetString("lumarin/http/maxUnfinishedMegabytes", "20");
+   const ServedCabinet cabinet;
+   settings->Remove("lumarin/http");
+   std::string text;
+   while (text.size() < 8000000)
+      text += "it's ";  // an entity goes out by itself, so that little is unsent
+   cabinet.home->values = {{"name", Text(text)}};
+   std::vector<std::unique_ptr<RawClient>> clients;
+   for (int i = 0; i < 10; i++)
+      clients.emplace_back(std::make_unique<RawClient>(cabinet.querySocket->GetPort(), 100000))
+         ->Send("GET " + OBJECTS + "T:switch-1:G HTTP/1.1\r\n\r\n");
+   EXPECT_TRUE(Eventually([&] { return cabinet.home->uses >= 10; }));
+   int dropped = 0;
+   for (auto& client : clients) {
+      try {
+         dropped += !client->Receive().isWhole;
+      } catch (const std::runtime_error&) {
+         ++dropped;
+      }
+   }
+   EXPECT_GE(dropped, 5) << "two fit";
 }
 
 TEST(QsUri, PrefersTheServerThatTheReferenceNames) {

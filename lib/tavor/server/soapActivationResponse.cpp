@@ -4,15 +4,10 @@
 #include <tavor/soapSerialize.h>
 #include <tavor/type.h>
 #include <tavor/version.h>
+#include "ownText.h"
 #include "tavor/soap/binding.h"
-#include "tavor/types/kinds.h"
 
 namespace Tavor {
-namespace {
-
-const unsigned LONG_TEXT = 64 << 10;  // a shorter one need not be counted
-
-}  // namespace
 
 SoapActivationResponseImpl::SoapActivationResponseImpl(Version* version, Lumarin::Soap::Reply* reply,
                                                        Lumarin::Service::Logger* logger,
@@ -32,7 +27,8 @@ void SoapActivationResponseImpl::SetMethod(ManagedMethod* method, bool plainForm
 }
 
 void SoapActivationResponseImpl::SetDone(Any* result) {
-   CountText(result);
+   if (const unsigned size = GetOwnTextSize(result))
+      _reply->AddHeldBytes(size);
    try {
       SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);
    } catch (const MethodFault::Exception&) {
@@ -43,15 +39,6 @@ void SoapActivationResponseImpl::SetDone(Any* result) {
       ReportUnwritable(e)->Throw();
    }
    _reply->EndReply();
-}
-
-// A long text that the method gave is the call's own. Objects are often there without it.
-void SoapActivationResponseImpl::CountText(Any* result) {
-   if (result == nullptr || !IsPrimitiveKind(result->_GetType()->GetKind()))
-      return;
-   const unsigned size = result->_GetSize([](unsigned size) { return size; });
-   if (size >= LONG_TEXT)
-      _reply->AddHeldBytes(size);
 }
 
 void SoapActivationResponseImpl::SetError(MethodFault* thrown) {

@@ -29,7 +29,6 @@ public:
    void WhenGone(const Lumarin::Functor<void>& work) override { _reply->WhenGone(work); }
 
 private:
-   void CountText(Any* result);
    void WriteFault(MethodFault* fault);
    Lumarin::Ref<MethodFault> ReportUnwritable(const Lumarin::Exception& e) const;
    std::string GetMethodName() const;

@@ -4,6 +4,7 @@
 
 #include <tavor/soapSerialize.h>
 #include "qsAdapterImpl.h"
+#include "tavor/server/ownText.h"
 
 namespace Tavor {
 namespace {
@@ -146,10 +147,16 @@ void QsAdapterImpl::HandleGetObject(Lumarin::Http::Request* request, Lumarin::Ht
           "xmlns:xlink=\"http://www.w3.org/1999/xlink\""
           " xmlns:xsd=\"http://www.w3.org/2001/XMLSchema\">";
    out.Flush();
-   for (ManagedProperty* property : properties)
-      if (property->IsVisible(_version) &&
-          !WriteProperty(property, Fetch(object, property, !names.empty()), response))
+   long long held = 0;  // of the text that the client reads, perhaps slowly
+   for (ManagedProperty* property : properties) {
+      if (!property->IsVisible(_version))
+         continue;
+      const Ref<Any> value = Fetch(object, property, !names.empty());
+      if (const long long size = GetOwnTextSize(value); size != held)
+         response->AddHeldBytes(size - std::exchange(held, size));
+      if (!WriteProperty(property, value, response))
          return response->SendStatus(ResponseCode::InternalServerError);
+   }
    out << "</" << type->GetWsdlName() << '>';
    out.Flush();
    response->Finish();
