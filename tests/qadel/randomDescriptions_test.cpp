@@ -82,8 +82,8 @@ public:
          const std::string version = std::string("nasty.version.version") + number;
          Add("version " + version + " { namespace \"" + Pick({"nasty", "nasty", "other"}) + "\"; id \"" +
              Pick({"1", number, number}) + "\"; service \"" + Pick({"nasty", "nasties"}) + "\"; " +
-             Maybe(5, "legacy; ") + Maybe(3, "splitsTasks; ") + "task " + space + ".Job; includes " + seen +
-             ", " + version + "; }");
+             Maybe(5, "legacy; ") + Maybe(3, "splitsTasks; ") +
+             (Chance(8) ? "" : "task " + space + ".Job; ") + "includes " + seen + ", " + version + "; }");
          seen += Maybe(8, "") + (Chance(8) ? "" : ", " + version);
       }
       Add("namespace " + space + " = " + Pick({"Nasty", "Nasty::Size", "Tavor::Nasty", "Acme"}) + ";");

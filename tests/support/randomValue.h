@@ -72,7 +72,8 @@ private:
       Type::Kind kind = type->GetKind();
       if (kind == Type::KIND_ANY) {
          const int outer = std::exchange(_scope, ++_scopeCount);
-         Ref<Any> value = MakeValue(Pick(_typesOfAny), depth);
+         // Deep down a text, or objects that must have an `any` might go on for ever.
+         Ref<Any> value = MakeValue(depth < 0 ? Tavor::GetType<std::string>() : Pick(_typesOfAny), depth);
          _scope = outer;
          return value;
       }
