@@ -88,6 +88,10 @@ std::string CppNames::GetName(const std::string& fullName, const std::string& sc
 bool CppNames::IsHiddenBetween(const std::string& inner, const std::string& outer,
                                const std::string& name) const {
    const std::string firstName = name.substr(0, name.find("::"));
+   // A managed type's stub has the types within it beside the library's classes.
+   const auto type = _types.find(outer);
+   if (type != _types.end() && type->second->kind == Type::MANAGED && IsLibraryBase(Type::MANAGED, firstName))
+      return true;
    for (std::string scope = inner; scope != outer; scope = GetScope(scope)) {
       const std::string meaning = FindMeaning(scope, firstName);
       if (!meaning.empty() && meaning != (outer.empty() ? "" : outer + "::") + firstName)
@@ -142,11 +146,13 @@ std::string CppNames::GetParameterName(const Field& field) const {
 std::vector<std::string> CppNames::ListParameters(const std::vector<const Field*>& fields,
                                                   const std::string& scope) const {
    std::vector<std::string> parameters;
-   std::set<std::string> names;
+   std::map<std::string, std::string> owners;
    for (const Field* field : fields) {
       const std::string name = GetParameterName(*field);
-      if (!names.insert(name).second)
-         throw Error(field->position, "a second parameter " + name + " in C++");
+      const auto [first, isNew] = owners.emplace(name, field->name);
+      if (!isNew)
+         throw Error(field->position, field->name + " is called " + name + " in C++, and so is " +
+                                         first->second + ": rename one of them");
       parameters.push_back(GetParameter(*field, scope) + " " + name);
    }
    return parameters;

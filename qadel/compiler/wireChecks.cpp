@@ -88,8 +88,8 @@ private:
 
    void LookAtMethod(const Method& method, const Type& type) {
       Claim("method", method.wireName, type.name + "." + method.name, method.position);
-      // Callers who don't know its type get no result, and an optional one may be missing.
-      if (!method.result.Has(F_OPTIONAL))
+      // Callers who don't know its type get no result. An optional one may be missing, but never a task.
+      if (method.isTask || !method.result.Has(F_OPTIONAL))
          CheckType("the method " + method.name, "result", method.result.type);
       for (const Field& parameter : method.parameters)
          if (!Sees(_version, parameter.since)) {
@@ -116,11 +116,11 @@ private:
    void CheckType(const std::string& user, const std::string& role, const Reference<Type>& type) const {
       if (Sees(_version, type->since))
          return;
-      const bool isVersionToBlame = _isNewer || !type->since;
+      const bool isTypeNewer = type->since && Sees(*type->since.target, {_version.name, _version.position});
       Fail(type.position, _version.name + " sees " + user + ", but not its " + role + " " + type->name +
                              ": " +
-                             (isVersionToBlame ? "let it include " + GetFullName(type->since)
-                                               : "write 'since' behind it, with the version of the " + role));
+                             (isTypeNewer ? "write 'since' behind it, with the version of the " + role
+                                          : "let it include " + GetFullName(type->since)));
    }
 
    const Version& _version;
@@ -139,6 +139,9 @@ void CheckCalls(const File& file) {
             throw Error(method.position,
                         "the task " + method.name + " needs a name on the wire that ends in " + TASK_SUFFIX +
                            ": write 'as \"" + method.wireName + TASK_SUFFIX + "\"' behind it");
+         if (method.isTask && method.since->taskType.name.empty())
+            throw Error(method.position, method.since->name + " doesn't say what the task " + method.name +
+                                            " answers with: write 'task TYPE;' there");
       }
 }
 

@@ -41,7 +41,8 @@ TEST_F(CompilerTest, MessagesNameFileLineAndFault) {
        "5: the method port needs the C++ name Port, which the type acme.Port has" RENAME},
       {"data Set {\n  int a;\n}",
        "4: the type acme.Set needs the C++ name Set, which every data type has" RENAME},
-      {"data A {\n  int class;\n  int class_;\n}", "6: a second parameter class_ in C++"},
+      {"data A {\n  int class;\n  int class_;\n}",
+       "6: class_ is called class_ in C++, and so is class: rename one of them"},
       {"data class;",
        "4: the type acme.class needs the C++ name Acme::class, which is a word of C++ or a macro of its "
        "headers" RENAME},
@@ -90,7 +91,7 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
    const std::string core = "includes qadel.version.version0, qadel.query.version.version1, ";
    const std::string head =
       "import \"qadel/core/faults.qadel\";\nimport \"qadel/core/propertyCollector.qadel\";\n"
-      "version acme.v1 { service \"acme\"; id \"1\"; " +
+      "version acme.v1 { service \"acme\"; id \"1\"; task ManagedObject; " +
       core +
       "v1; }\n"
       "version acme.v2 { service \"acme\"; id \"2\"; " +
@@ -106,6 +107,8 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
        "them apart"},
       {"managed A {\n  task A run();\n}",
        "8: the task run needs a name on the wire that ends in _Task: write 'as \"Run_Task\"' behind it"},
+      {"managed A {\n  task A run() as \"Run_Task\" since v2;\n}",
+       "8: acme.v2 doesn't say what the task run answers with: write 'task TYPE;' there"},
       {"managed A {\n  void run(int _this);\n}",
        "8: a call names its object by _this: call the parameter otherwise"},
       {"managed A {\n  void fetch();\n}",
@@ -132,11 +135,17 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
       {"data A since v2;\nmanaged B {\n  A a();\n}",
        "9: acme.v1 sees the method a, but not its result acme.A: write 'since' behind it, with the version "
        "of the result"},
+      {"data A since v2;\nmanaged B {\n  task A? run() as \"Run_Task\";\n}",
+       "9: acme.v1 sees the method run, but not its result acme.A: write 'since' behind it, with the version "
+       "of the result"},
       {"managed A since v2;\nmanaged B {\n  void run(A[] a);\n}",
        "9: acme.v1 sees the parameter a, but not its type acme.A: write 'since' behind it, with the version "
        "of the type"},
       {"data A {\n  URI home;\n}",
        "8: acme.v1 sees the field home, but not its type qadel.URI: let it include qadel.version.version2"},
+      {"version acme.v3 { service \"acme\"; id \"3\"; includes qadel.version.version0, v3; }\ndata A;\n"
+       "managed B {\n  void run(A a since v3) since v3;\n}",
+       "10: acme.v3 sees the parameter a, but not its type acme.A: let it include acme.v1"},
       {"data A since v2;\ndata B : A;",
        "8: acme.v1 sees the type acme.B, but not its base acme.A: write 'since' behind "
        "it, with the version of the base"},
@@ -205,6 +214,7 @@ TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
          "enum Size { min, max, EOF }\nenum Poll { in }\nenum Cpu { count }\n"
          "data Object;\ndata Any;\n"
          "managed Stub {\n  data Part;\n}\nmanaged Engine : Stub {\n  Stub.Part first;\n}\n"
+         "managed Rack {\n  data ObjectImpl;\n  ObjectImpl[] parts;\n}\n"
          "data Crate {\n  int linux;\n  int Complex;\n  Size Size;\n  Object object;\n  Any any;\n}\n"
          "managed Shelf {\n  Object stub(MethodFault why, int errno, Any any);\n  void open() as "
          "\"Unlock\";\n}\n");

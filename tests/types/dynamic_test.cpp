@@ -302,6 +302,19 @@ TEST(DynamicType, ManagedTypeMakesStubs) {
       << "the type has no dispatch function";
 }
 
+TEST(DynamicType, ATaskCantAnswerWhenItsVersionHasNoTypeForTasks) {
+   Ref<ParamTypeInfoWrapper> result;
+   CreateParamTypeInfoWrapper("", "", DynamicTypes::Wrap(GetType<ManagedObject>()), 0, VERSION, result);
+   Ref<MethodTypeInfoWrapper> scan;
+   CreateMethodTypeInfoWrapper("scan", "Scan_Task", "", result, {}, {}, true, false, VERSION, scan);
+   ManagedMethod* method = TYPES.CreateManagedType("Scanner", {}, {scan})->GetWsdlMethod("Scan_Task");
+   Ref<Lumarin::StringWriter> text;
+   Lumarin::CreateStringWriter(text);
+   EXPECT_THROW(SerializeSoapResponse(text, method, GetVersion(), "", Lumarin::Service::GetDefaultLogger(),
+                                      new MoRef(GetMoType<ManagedObject>(), "task-1"), ""),
+                Lumarin::InvalidArgumentException);
+}
+
 TEST(DynamicType, APropertyNeedsAType) {
    EXPECT_THROW(TYPES.CreateDataType("Typeless", {TYPES.DescribeProperty("port", nullptr)}),
                 Lumarin::InvalidArgumentException);

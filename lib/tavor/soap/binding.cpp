@@ -59,6 +59,8 @@ public:
          _type = Tavor::GetType<Any>();
       else
          _type = returnsTask ? method->GetTaskType() : _result->GetType();
+      if (returnsTask && _type == nullptr)
+         throw Lumarin::InvalidArgumentException(method->GetVersion()->GetName() + " has no type for tasks");
    }
 
    Type* GetType() override { return _type; }
