@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <ctime>
 #include <limits>
 #include <memory>
 #include <thread>
@@ -41,6 +42,13 @@ private:
    Event& _gone;
 };
 
+// Microseconds that the calling thread has had a processor.
+long long GetOwnTime() {
+   timespec time;
+   clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+   return time.tv_sec * 1000000LL + time.tv_nsec / 1000;
+}
+
 }  // namespace
 
 TEST(ThreadPool, GrowsWhileItemsWaitForItems) {
@@ -65,6 +73,41 @@ TEST(ThreadPool, StartsItemsTogetherThatWaitForEachOther) {
       GetThreadPool()->QueueWork([&] {
          started.Report();
          EXPECT_TRUE(started.Wait(ITEMS));
+         ended.Report();
+      });
+   }
+   EXPECT_TRUE(ended.Wait(ITEMS));
+}
+
+TEST(ThreadPool, HasFewItemsAtWorkTogether) {
+   const int ITEMS = 300;
+   std::atomic<int> atWork(0), most(0);
+   Event ended;
+   for (int i = 0; i < ITEMS; ++i) {
+      GetThreadPool()->QueueWork([&] {
+         int now = ++atWork;
+         for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
+         }
+         for (const long long end = GetOwnTime() + 10000; GetOwnTime() < end;) {
+         }
+         --atWork;
+         ended.Report();
+      });
+   }
+   EXPECT_TRUE(ended.Wait(ITEMS));
+   EXPECT_LT(most, ITEMS / 2);
+}
+
+TEST(ThreadPool, LetsOthersBeginWhileItemsWorkForLong) {
+   const int ITEMS = 40;
+   std::atomic<bool> isOver(false);
+   Event ended;
+   for (int i = 0; i < ITEMS; ++i) {
+      GetThreadPool()->QueueWork([&, i] {
+         if (i == ITEMS - 1)
+            isOver = true;
+         while (!isOver) {
+         }
          ended.Report();
       });
    }

@@ -1,14 +1,32 @@
 #include "work_queue.h"
 
+#include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <thread>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include "base/deadline.h"
+#include "base/file_descriptor.h"
 #include "thread_record.h"
 
 namespace Lumarin {
+namespace {
+
+const unsigned MOST_AT_WORK = 128;  // or fewer: two for each processor
+const int MOST_RUNNING = 1000;      // then only short items begin
+const int MOST_THREADS = MOST_RUNNING + 4;
+const int MOST_ARRIVING = 4;
+const long long IDLE_TIME = 30 * 1000000;
+const long long EXIT_TIME = 1000000;
+const int LOOK_PERIOD = 1000;
+const int MOST_LOOKS = 20;
+
+}  // namespace
 
 // The queue and the threads that serve it.
 //
@@ -17,6 +35,10 @@ namespace Lumarin {
 // it leaves others behind, sends for the next thread. A few may be on their way at once, so that requests
 // which come from several connections do not queue for a wake-up each; more would drown a flood of short
 // items in threads.
+//
+// Few items are at work at a time: hundreds that share the processors would each hold half of what they make,
+// before any of it is counted. Who sleeps is not at work, since he may wait for others. So the thread on its
+// way looks for sleepers, and begins anyway when it finds none for a while.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -42,7 +64,10 @@ private:
    static void* RunServer(void* queue);
    void Serve();
    int CountReady() const;
-   WorkItem* TakeFirst();
+   bool MayBegin() const;
+   void AwaitPlace(std::unique_lock<std::mutex>& lock);
+   WorkItem* TakeFirst(pid_t thread);
+   void LeavePlace(pid_t thread);
    void SendForServer(std::unique_lock<std::mutex> lock);
    void StartServer();
    bool WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock);
@@ -50,8 +75,12 @@ private:
    std::mutex _lock;  // guards all that follows
    Line _short, _others;
    int _threads = 0;
-   int _arriving = 0;  // called or started, and have not looked at the queue yet
+   int _arriving = 0;  // called or started, and may not begin yet
    int _running = 0;
+   const unsigned _places = std::clamp(2 * std::thread::hardware_concurrency(), 16u, MOST_AT_WORK);
+   pid_t _atWork[MOST_AT_WORK];  // threads whose items aren't short, and that weren't seen asleep
+   unsigned _atWorkCount = 0;
+   unsigned _nextLook = 0;
    Bell* _idle = nullptr;  // the latest first, so that threads beyond the need stay idle and end
    Bell* _spare = nullptr;
    bool _isStopped = false;
@@ -59,12 +88,6 @@ private:
 };
 
 namespace {
-
-const int MOST_RUNNING = 1000;  // then only short items begin
-const int MOST_THREADS = MOST_RUNNING + 4;
-const int MOST_ARRIVING = 4;
-const long long IDLE_TIME = 30 * 1000000;
-const long long EXIT_TIME = 1000000;
 
 thread_local bool isRunningItem = false;
 
@@ -92,6 +115,16 @@ void Push(T*& first, T* added) {
    first = added;
 }
 
+// Whether the thread waits for something else than a processor. True also when the system doesn't tell.
+bool IsAsleep(pid_t thread) {
+   char text[100];
+   std::snprintf(text, sizeof text, "/proc/self/task/%d/stat", thread);
+   const FileDescriptor file(open(text, O_RDONLY | O_CLOEXEC));
+   const int length = file.IsOpen() ? ReadSome(file.Get(), text, sizeof text) : 0;
+   const void* const nameEnd = length > 0 ? memrchr(text, ')', length) : nullptr;
+   return !nameEnd || std::memcmp(nameEnd, ") R", 3) != 0;
+}
+
 }  // namespace
 
 void QueueWorkItem(WorkItem* item) {
@@ -117,10 +150,37 @@ int WorkQueue::CountReady() const {
    return _short.length + (_running < MOST_RUNNING ? _others.length : 0);
 }
 
-WorkItem* WorkQueue::TakeFirst() {
-   if (CountReady() == 0 || _isStopped)
+bool WorkQueue::MayBegin() const {
+   return _short.first || (CountReady() > 0 && _atWorkCount < _places);
+}
+
+// Returns when an item may begin, or none is there.
+void WorkQueue::AwaitPlace(std::unique_lock<std::mutex>& lock) {
+   for (int looks = 1; CountReady() > 0 && !MayBegin() && !_isStopped; ++looks) {
+      const pid_t thread = _atWork[_nextLook++ % _places];
+      lock.unlock();
+      const bool mustLeave = looks >= MOST_LOOKS || IsAsleep(thread);
+      if (!mustLeave)
+         usleep(LOOK_PERIOD);
+      lock.lock();
+      if (mustLeave)
+         LeavePlace(thread);
+   }
+}
+
+void WorkQueue::LeavePlace(pid_t thread) {
+   pid_t* const end = _atWork + _atWorkCount;
+   pid_t* const place = std::find(_atWork, end, thread);
+   if (place != end)
+      *place = _atWork[--_atWorkCount];
+}
+
+WorkItem* WorkQueue::TakeFirst(pid_t thread) {
+   if (!MayBegin() || _isStopped)
       return nullptr;
    Line& line = _short.first ? _short : _others;
+   if (&line == &_others)
+      _atWork[_atWorkCount++] = thread;
    --line.length;
    if (_others.length == 0 && IsPoolWanted())
       isPoolWanted = false;
@@ -177,13 +237,15 @@ void* WorkQueue::RunServer(void* queue) {
 }
 
 void WorkQueue::Serve() {
+   const pid_t self = gettid();
    std::unique_lock<std::mutex> lock(_lock);
-   --_arriving;
    Bell* bell = Pop(_spare);
    if (!bell)
       bell = new (std::nothrow) Bell;  // without one it takes what is in the queue, and ends
    do {
-      while (WorkItem* item = TakeFirst()) {
+      AwaitPlace(lock);
+      --_arriving;
+      while (WorkItem* item = TakeFirst(self)) {
          ++_running;
          SendForServer(std::move(lock));
          isRunningItem = true;
@@ -191,6 +253,7 @@ void WorkQueue::Serve() {
          isRunningItem = false;
          lock = std::unique_lock<std::mutex>(_lock);
          --_running;
+         LeavePlace(self);
          if (_isStopped)
             _itemEnded.notify_all();
       }
@@ -206,7 +269,6 @@ bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
    const auto isCalled = [bell] { return bell->isCalled; };
    if (Deadline::After(IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
       bell->isCalled = false;
-      --_arriving;
       return true;
    }
    Bell** place = &_idle;
