@@ -1,6 +1,7 @@
 // The collector whose id all clients know. It keeps nothing: each call goes on to the collector of the
 // calling session, which is made on the first call and kept in the session.
 
+#include <tavor/knownCast.h>
 #include <tavor/propertyCollector.h>
 
 #include "sessionCollector.h"
@@ -17,7 +18,7 @@ const char SESSION_KEY[] = "PropertyCollector";
 Ref<Core::PropertyCollector> FindKeptCollector(Lumarin::Session* session) {
    Ref<Lumarin::Object> kept;
    session->LookupObject(SESSION_KEY, kept);
-   return Lumarin::NarrowToType<Core::PropertyCollector>(kept);
+   return KnownNarrow<Core::PropertyCollector>(kept.Get());
 }
 
 class PropertyCollectorSingleton : public virtual Core::PropertyCollector, public ManagedObjectImpl {
