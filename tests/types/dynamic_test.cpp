@@ -308,11 +308,12 @@ TEST(DynamicType, ATaskCantAnswerWhenItsVersionHasNoTypeForTasks) {
    Ref<MethodTypeInfoWrapper> scan;
    CreateMethodTypeInfoWrapper("scan", "Scan_Task", "", result, {}, {}, true, false, VERSION, scan);
    ManagedMethod* method = TYPES.CreateManagedType("Scanner", {}, {scan})->GetWsdlMethod("Scan_Task");
+   const Ref<MoRef> task(new MoRef(GetMoType<ManagedObject>(), "task-1"));
    Ref<Lumarin::StringWriter> text;
    Lumarin::CreateStringWriter(text);
-   EXPECT_THROW(SerializeSoapResponse(text, method, GetVersion(), "", Lumarin::Service::GetDefaultLogger(),
-                                      new MoRef(GetMoType<ManagedObject>(), "task-1"), ""),
-                Lumarin::InvalidArgumentException);
+   EXPECT_THROW(
+      SerializeSoapResponse(text, method, GetVersion(), "", Lumarin::Service::GetDefaultLogger(), task, ""),
+      Lumarin::InvalidArgumentException);
 }
 
 TEST(DynamicType, APropertyNeedsAType) {
