@@ -79,6 +79,23 @@ TEST(ThreadPool, StartsItemsTogetherThatWaitForEachOther) {
    EXPECT_TRUE(ended.Wait(ITEMS));
 }
 
+// A thousand run, so no further thread is there to begin the one that they wait for.
+TEST(ThreadPool, LetsTheFirstFreeThreadBeginWhatAllOthersWaitFor) {
+   const int ITEMS = 1000;
+   Event begun, first, others, ended;
+   for (int i = 0; i < ITEMS; ++i) {
+      GetThreadPool()->QueueWork([&, i] {
+         begun.Report();
+         EXPECT_TRUE((i == 0 ? first : others).Wait());
+         ended.Report();
+      });
+   }
+   EXPECT_TRUE(begun.Wait(ITEMS));
+   GetThreadPool()->QueueWork([&] { others.Report(); });
+   first.Report();
+   EXPECT_TRUE(ended.Wait(ITEMS));
+}
+
 TEST(ThreadPool, HasFewItemsAtWorkTogether) {
    const int ITEMS = 300;
    std::atomic<int> atWork(0), most(0);

@@ -64,6 +64,7 @@ private:
    static void* RunServer(void* queue);
    void Serve();
    int CountReady() const;
+   bool IsServerMissing() const;
    bool MayBegin() const;
    void AwaitPlace(std::unique_lock<std::mutex>& lock);
    WorkItem* TakeFirst(pid_t thread);
@@ -115,14 +116,15 @@ void Push(T*& first, T* added) {
    first = added;
 }
 
-// Whether the thread waits for something else than a processor. True also when the system doesn't tell.
+// Whether the thread sleeps until somebody wakes it, as it doesn't while it waits for a processor, for memory
+// or for a disk. True also when the system doesn't tell.
 bool IsAsleep(pid_t thread) {
    char text[100];
    std::snprintf(text, sizeof text, "/proc/self/task/%d/stat", thread);
    const FileDescriptor file(open(text, O_RDONLY | O_CLOEXEC));
    const int length = file.IsOpen() ? ReadSome(file.Get(), text, sizeof text) : 0;
    const void* const nameEnd = length > 0 ? memrchr(text, ')', length) : nullptr;
-   return !nameEnd || std::memcmp(nameEnd, ") R", 3) != 0;
+   return !nameEnd || std::memcmp(nameEnd, ") S", 3) == 0;
 }
 
 }  // namespace
@@ -148,6 +150,11 @@ void WorkQueue::Add(WorkItem* item) {
 // The items that a thread could take now.
 int WorkQueue::CountReady() const {
    return _short.length + (_running < MOST_RUNNING ? _others.length : 0);
+}
+
+// Whether too few are on their way to what is in the queue.
+bool WorkQueue::IsServerMissing() const {
+   return _arriving < std::min(CountReady(), MOST_ARRIVING) && !_isStopped;
 }
 
 bool WorkQueue::MayBegin() const {
@@ -191,7 +198,7 @@ WorkItem* WorkQueue::TakeFirst(pid_t thread) {
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
    if (_running >= MOST_RUNNING && _others.length > 0)
       isPoolWanted = true;
-   if (_arriving >= std::min(CountReady(), MOST_ARRIVING) || _isStopped)
+   if (!IsServerMissing())
       return;
    if (Bell* bell = Pop(_idle)) {
       ++_arriving;
@@ -257,7 +264,7 @@ void WorkQueue::Serve() {
          if (_isStopped)
             _itemEnded.notify_all();
       }
-   } while (bell && WaitForCall(bell, lock));
+   } while (WaitForCall(bell, lock));
    if (bell)
       Push(_spare, bell);
    --_threads;
@@ -265,6 +272,12 @@ void WorkQueue::Serve() {
 
 // False when nobody needed the thread for a while.
 bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
+   if (IsServerMissing()) {  // no other thread may start, and those at work may wait for what is left
+      ++_arriving;
+      return true;
+   }
+   if (!bell)
+      return false;
    Push(_idle, bell);
    const auto isCalled = [bell] { return bell->isCalled; };
    if (Deadline::After(IDLE_TIME).WaitUntil(bell->wake, lock, isCalled)) {
