@@ -82,18 +82,19 @@ TEST(ThreadPool, StartsItemsTogetherThatWaitForEachOther) {
 // A thousand run, so no further thread is there to begin the one that they wait for.
 TEST(ThreadPool, LetsTheFirstFreeThreadBeginWhatAllOthersWaitFor) {
    const int ITEMS = 1000;
+   const std::chrono::minutes patience(2);  // so many threads take their time to start
    Event begun, first, others, ended;
    for (int i = 0; i < ITEMS; ++i) {
       GetThreadPool()->QueueWork([&, i] {
          begun.Report();
-         EXPECT_TRUE((i == 0 ? first : others).Wait());
+         EXPECT_TRUE((i == 0 ? first : others).Wait(1, patience));
          ended.Report();
       });
    }
-   EXPECT_TRUE(begun.Wait(ITEMS));
+   EXPECT_TRUE(begun.Wait(ITEMS, patience));
    GetThreadPool()->QueueWork([&] { others.Report(); });
    first.Report();
-   EXPECT_TRUE(ended.Wait(ITEMS));
+   EXPECT_TRUE(ended.Wait(ITEMS, patience));
 }
 
 TEST(ThreadPool, HasFewItemsAtWorkTogether) {
