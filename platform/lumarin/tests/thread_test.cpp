@@ -113,7 +113,8 @@ TEST(ThreadPool, HasFewItemsAtWorkTogether) {
       });
    }
    EXPECT_TRUE(ended.Wait(ITEMS));
-   EXPECT_LT(most, ITEMS / 2);
+   const int processors = std::thread::hardware_concurrency();
+   EXPECT_LT(most, 50 + 2 * processors);
 }
 
 TEST(ThreadPool, LetsOthersBeginWhileItemsWorkForLong) {
