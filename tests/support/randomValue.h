@@ -87,6 +87,8 @@ private:
       }
       if (kind == Type::KIND_MANAGED_OBJECT)
          return new Tavor::MoRef(Tavor::GetMoType<Tavor::ManagedObject>(), MakeText());
+      if (type == Tavor::GetType<Tavor::DataObject>())  // any will do, and it has none of its own
+         type = Tavor::GetType<Tavor::KeyAnyValue>();
       if (kind == Type::KIND_DATA_OBJECT || kind == Type::KIND_FAULT)
          return MakeObject(Lumarin::NarrowToType<Tavor::DataObjectType>(type), depth);
       Ref<Any> value;

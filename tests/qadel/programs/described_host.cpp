@@ -46,14 +46,14 @@ bool ArriveAs(Any* sent, Any* received) {
            sent->_GetType()->GetWsdlName() == received->_GetType()->GetWsdlName());
 }
 
-// Whether each value of the type needs another one in it, or one of an abstract type.
+// Whether each value of the type needs another one in it.
 bool IsEndless(Tavor::Type* type, std::set<Tavor::Type*> around = {}) {
    if (auto array = dynamic_cast<Tavor::ArrayType*>(type))
       return IsEndless(array->GetItemType(), around);
    auto dataType = dynamic_cast<Tavor::DataObjectType*>(type);
    if (!dataType)
       return false;
-   if (dataType == Tavor::GetDoType<Tavor::DataObject>() || !around.insert(type).second)
+   if (!around.insert(type).second)
       return true;
    for (Tavor::DataProperty* property : dataType->GetProperties())
       if (!property->IsOptional() && !property->IsLink() && IsEndless(property->GetType(), around))
@@ -219,7 +219,7 @@ private:
             Lumarin::RefVector<Tavor::ManagedProperty> properties;
             TypeOf(object)->GetProperties(properties);
             for (Tavor::ManagedProperty* property : properties)
-               if (property->IsVisible(_version) && !property->IsLink() &&
+               if (property->IsVisible(_version) && IsCallable(property->GetAccessor(), _version) &&
                    !ArriveAs(_trial.answers[property->GetAccessor()], seen[property->GetName()]))
                   Fail(type + "." + property->GetName() + " is watched as " +
                        Print(seen[property->GetName()]) + " for " +
