@@ -7,6 +7,7 @@
 #include <limits>
 #include <map>
 #include <random>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -25,6 +26,21 @@ namespace Test {
 using Lumarin::Ref;
 using Tavor::Any;
 using Tavor::Type;
+
+// Whether each value of the type needs another one in it.
+inline bool IsEndless(Type* type, std::set<Type*> around = {}) {
+   if (auto array = dynamic_cast<Tavor::ArrayType*>(type))
+      return IsEndless(array->GetItemType(), around);
+   auto dataType = dynamic_cast<Tavor::DataObjectType*>(type);
+   if (!dataType)
+      return false;
+   if (!around.insert(type).second)
+      return true;
+   for (Tavor::DataProperty* property : dataType->GetProperties())
+      if (!property->IsOptional() && !property->IsLink() && IsEndless(property->GetType(), around))
+         return true;
+   return false;
+}
 
 // How the linkable objects of a value get their keys, and where links lead.
 enum class Links {
@@ -111,7 +127,7 @@ private:
       type->CreateInstance(value);
       auto object = Lumarin::NarrowToType<Tavor::DataObject>(value);
       for (const Ref<Tavor::DataProperty>& property : type->GetProperties()) {
-         bool isWanted = depth > 0 && MakeInt(3) != 0;
+         bool isWanted = depth > 0 && MakeInt(3) != 0 && !IsEndless(property->GetType());
          if (property->IsLink() || !property->IsVisible(_version) || (property->IsOptional() && !isWanted))
             continue;
          Ref<Any> held = MakeValue(property->GetType(), depth - 1);

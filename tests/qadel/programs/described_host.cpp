@@ -3,7 +3,6 @@
 #include <dlfcn.h>
 
 #include <iostream>
-#include <set>
 
 #include <lumarin/app.h>
 #include <qadel/core/faults.h>
@@ -20,6 +19,7 @@
 
 using Lumarin::Ref;
 using Tavor::Any;
+using Test::IsEndless;
 using Collector = Tavor::Core::PropertyCollector;
 
 namespace {
@@ -44,21 +44,6 @@ bool ArriveAs(Any* sent, Any* received) {
    return Tavor::AreEqualAnys(sent, received) ||
           (sent && received && sent->_GetType() != received->_GetType() &&
            sent->_GetType()->GetWsdlName() == received->_GetType()->GetWsdlName());
-}
-
-// Whether each value of the type needs another one in it.
-bool IsEndless(Tavor::Type* type, std::set<Tavor::Type*> around = {}) {
-   if (auto array = dynamic_cast<Tavor::ArrayType*>(type))
-      return IsEndless(array->GetItemType(), around);
-   auto dataType = dynamic_cast<Tavor::DataObjectType*>(type);
-   if (!dataType)
-      return false;
-   if (!around.insert(type).second)
-      return true;
-   for (Tavor::DataProperty* property : dataType->GetProperties())
-      if (!property->IsOptional() && !property->IsLink() && IsEndless(property->GetType(), around))
-         return true;
-   return false;
 }
 
 // Whether callers of the version can call the method, and with random values.
