@@ -207,17 +207,23 @@ TEST(StoredLinks, LinksCannotMultiplyWithoutEnd) {
 TEST(StoredLinks, ALargeValueMayHaveManyLinks) {
    Ref<Net::Node> leader = NewNode("leader");
    leader->SetLabel(std::string(10000, 'x'));
-   const auto makeTeams = [&](std::size_t labelLength) {
+   const auto makeTeams = [&](std::size_t labelLength, int members) {
       Ref<DataArray<Net::Team>> teams = new DataArray<Net::Team>();
       for (int i = 0; i < 3000; i++) {
-         Ref<Net::Node> member = NewNode(std::to_string(i));
-         member->SetLabel(std::string(labelLength, 'y'));
-         teams->Append(new Net::Team(NewDataArray(member.Get()), leader, nullptr));
+         Ref<DataArray<Net::Node>> all = new DataArray<Net::Node>();
+         for (int k = 0; k < members; k++) {
+            Ref<Net::Node> member = NewNode(std::to_string(k));
+            member->SetLabel(std::string(labelLength, 'y'));
+            all->Append(member);
+         }
+         teams->Append(new Net::Team(all, leader, nullptr));
       }
       return teams;
    };
-   EXPECT_THROW(WriteStored(makeTeams(1), nullptr), Lumarin::InvalidArgumentException);
-   EXPECT_NO_THROW(WriteStored(makeTeams(1000), nullptr));
+   EXPECT_NO_THROW(WriteStored(makeTeams(1000, 1), nullptr));
+   EXPECT_THROW(WriteStored(makeTeams(1, 1), nullptr), Lumarin::InvalidArgumentException);
+   EXPECT_THROW(WriteStored(makeTeams(1, 8), nullptr), Lumarin::InvalidArgumentException)
+      << "small objects take much memory, but little of a request";
 }
 
 TEST(StoredLinks, ManySmallObjectsMayHaveManyLinksEach) {

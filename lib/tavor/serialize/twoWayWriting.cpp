@@ -5,7 +5,6 @@
 
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
-#include <lumarin/system.h>
 
 #include <qadel/core/faults.h>
 #include <tavor/managedType.h>
@@ -13,6 +12,7 @@
 #include "tavor/types/kinds.h"
 #include "tavor/values/throwFault.h"
 #include "twoWayWalk.h"
+#include "visitorBase.h"
 
 namespace Tavor {
 namespace {
@@ -21,10 +21,32 @@ namespace {
 const int SKIP_UNSET_ARRAYS = 1;
 
 // A link is written as the object that it leads to, with all that this links to: a few objects could become
-// endlessly many. So much text may come of links, with some for each link of the value, and ten times its
-// size.
+// endlessly many. So much text may come of links, and some for each byte that the value takes in a request.
 const unsigned long long MOST_LINKED_TEXT = 10000000;
-const unsigned long long TEXT_OF_A_LINK = 500;
+const int LINKED_TEXT_FOR_A_BYTE = 25;
+
+// How long a value is in a request, at least. Links are short there.
+class RequestMeter : public SerializationVisitorBase {
+public:
+   static unsigned long long Measure(Any* value) {
+      const Lumarin::Ref<RequestMeter> meter(new RequestMeter());
+      try {
+         SerializeObj(value, meter, 0);
+      } catch (const Lumarin::Exception&) {
+         // It may lack what the version doesn't know.
+      }
+      return meter->_size;
+   }
+
+   void BeginDataObject(Field*, Any*) override { _size += TAG; }
+   void StringValue(Field*, const std::string& value) override { _size += TAG + value.size(); }
+   void BinaryValue(Field*, const Binary& value) override { _size += TAG + value.size(); }
+   void LinkValue(Field*, const std::string& key) override { _size += TAG + key.size(); }
+
+private:
+   static const int TAG = 4;
+   unsigned long long _size = TAG;
+};
 
 class Serializer {
 public:
@@ -65,20 +87,12 @@ private:
       if (_openLinks == 0)
          return;
       _linkedText += 50 + 10 * _limits.GetDepth() + size;
-      if (_linkedText <= _mostLinkedText)
+      if (_linkedText <= MOST_LINKED_TEXT)
          return;
       if (_rootSize == 0)
-         _rootSize = _root->_GetSize(Lumarin::System::GetAllocSize);
-      if (_linkedText > _mostLinkedText + 10 * _rootSize)
+         _rootSize = RequestMeter::Measure(_root);
+      if (_linkedText > MOST_LINKED_TEXT + LINKED_TEXT_FOR_A_BYTE * _rootSize)
          throw Lumarin::InvalidArgumentException("links that lead to too much");
-   }
-
-   // Links within what a link leads to bring no more room.
-   void BeginLinks(Any* value) {
-      if (_openLinks++ > 0)
-         return;
-      const auto* array = dynamic_cast<const DataArrayBase*>(value);
-      _mostLinkedText += TEXT_OF_A_LINK * (array != nullptr ? array->GetLength() : value != nullptr);
    }
 
    // By value: the visitor gets a copy that it may change.
@@ -181,8 +195,7 @@ private:
             property->GetObject(object, value);
          if (property->IsLinkable() && !(_flags & SKIP_UNSET_ARRAYS))
             CheckKeys(value);
-         if (property->IsLink())
-            BeginLinks(value);
+         _openLinks += property->IsLink();
          if (isArray && property->IsStringLink())
             WriteLinks(referrer,
                        Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -285,8 +298,8 @@ private:
    const int _flags;
    WalkLimits _limits;
    int _openLinks = 0;  // those that lead to what is being written
-   unsigned long long _linkedText = 0, _mostLinkedText = MOST_LINKED_TEXT;
-   unsigned long long _rootSize = 0;  // without links; 0 until somebody asks
+   unsigned long long _linkedText = 0;
+   unsigned long long _rootSize = 0;  // in a request; 0 until somebody asks
 };
 
 }  // namespace
