@@ -118,6 +118,16 @@ TEST(ChangeMap, TellsWhatAChangeAboveMeans) {
    EXPECT_EQ(Journal::OpTypeString(op), "REMOVE");
 }
 
+TEST(ChangeMap, FindsAChangeAboveAmongItsNeighbours) {
+   Journal::ChangeMap changes;
+   for (const char* path : {"a.b[1].a", "a.b[1].b[2]", "a.b[1].b2", "a.b2", "a2", "b"})
+      changes.ApplyChange(path, Journal::OP_ASSIGN);
+   for (const char* path : {"a.b[1].a.b", "a.b[1].b[2].a.b", "a.b[1].b2[1]", "a.b2.c", "a2[1]", "b.a"})
+      EXPECT_TRUE(changes.HasContainingChange(path)) << path;
+   for (const char* path : {"a.a.b", "a.b[1].b[1].a", "a.b[1].b[3].a", "a.b[1].c.a", "a.b3.c", "a3.b", "c.a"})
+      EXPECT_FALSE(changes.HasContainingChange(path)) << path;
+}
+
 TEST_F(JournalTest, TellsWhatOperationsComeTo) {
    const struct {
       const char* script;

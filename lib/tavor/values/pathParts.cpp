@@ -1,5 +1,8 @@
 #include "pathParts.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include <qadel/core/propertyCollector.h>
 #include <tavor/managedType.h>
 
@@ -26,6 +29,16 @@ KeyForm GetKeyForm(Type* itemType) {
       case Type::KIND_MANAGED_OBJECT: return KeyForm::Text;
       default: return KeyForm::None;
    }
+}
+
+std::size_t CountCommonStart(std::string_view a, std::string_view b) {
+   const std::size_t most = std::min(a.size(), b.size());
+   std::size_t count = 0;
+   while (count + 32 <= most && std::memcmp(&a[count], &b[count], 32) == 0)
+      count += 32;
+   while (count < most && a[count] == b[count])
+      count++;
+   return count;
 }
 
 }  // namespace Tavor

@@ -1,8 +1,9 @@
 #pragma once
 
-// What the parts of a path mean in a type: the rules that all walks over paths share.
+// What the parts of a path mean in a type, and where paths part: the rules that all walks over paths share.
 
 #include <string>
+#include <string_view>
 
 #include <tavor/field.h>
 #include <tavor/propertyPath.h>
@@ -19,5 +20,8 @@ DataField* FindProperty(Type* type, const std::string& name);
 // "key" of one of these kinds. For a reference the text is its id.
 enum class KeyForm { None, Int, Text };
 KeyForm GetKeyForm(Type* itemType);
+
+// How many characters two paths begin with alike. It is quick, because a journal compares long ones a lot.
+std::size_t CountCommonStart(std::string_view a, std::string_view b);
 
 }  // namespace Tavor

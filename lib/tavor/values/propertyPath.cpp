@@ -25,12 +25,11 @@ constexpr std::array<int, 256> MakeWeights() {
 
 constexpr std::array<int, 256> WEIGHTS = MakeWeights();
 
-int ComparePaths(const char* a, std::size_t lengthA, const char* b, std::size_t lengthB) {
-   std::size_t common = std::min(lengthA, lengthB);
-   for (std::size_t i = 0; i < common; i++)
-      if (a[i] != b[i])
-         return WEIGHTS[static_cast<unsigned char>(a[i])] - WEIGHTS[static_cast<unsigned char>(b[i])];
-   return static_cast<int>(lengthA) - static_cast<int>(lengthB);
+int ComparePaths(std::string_view a, std::string_view b) {
+   const std::size_t common = CountCommonStart(a, b);
+   if (common < std::min(a.size(), b.size()))
+      return WEIGHTS[static_cast<unsigned char>(a[common])] - WEIGHTS[static_cast<unsigned char>(b[common])];
+   return static_cast<int>(a.size()) - static_cast<int>(b.size());
 }
 
 bool IsIdentifier(const PropertyPath& path, unsigned pos) {
@@ -66,15 +65,15 @@ std::size_t FindComponentEnd(const PropertyPath& path, unsigned pos) {
 }  // namespace
 
 int PropertyPath::Compare(const PropertyPath& other) const {
-   return ComparePaths(data(), size(), other.data(), other.size());
+   return ComparePaths(*this, other);
 }
 
 int PropertyPath::Compare(const char* other) const {
-   return ComparePaths(data(), size(), other, std::char_traits<char>::length(other));
+   return ComparePaths(*this, other);
 }
 
 int PropertyPath::Compare(const std::string& other) const {
-   return ComparePaths(data(), size(), other.data(), other.size());
+   return ComparePaths(*this, other);
 }
 
 bool PropertyPath::IsPrefix(const PropertyPath& prefix) const {

@@ -6,6 +6,7 @@
 #include <lumarin/panic.h>
 
 #include "pathsBelow.h"
+#include "tavor/values/pathParts.h"
 
 namespace Tavor {
 namespace {
@@ -40,8 +41,8 @@ bool EndsInOddKey(std::string_view text) {
 
 bool JournalHistory::TreeOrder::operator()(std::string_view a, std::string_view b) const {
    const auto rank = [](char c) { return c == '.' ? -2 : c == '[' ? -1 : static_cast<unsigned char>(c); };
-   const auto [inA, inB] = std::mismatch(a.begin(), a.end(), b.begin(), b.end());
-   return inB != b.end() && (inA == a.end() || rank(*inA) < rank(*inB));
+   const std::size_t common = CountCommonStart(a, b);
+   return common < b.size() && (common == a.size() || rank(a[common]) < rank(b[common]));
 }
 
 JournalHistory::Position JournalHistory::FindOrAdd(std::string_view path) {

@@ -4,6 +4,7 @@
 
 #include <tavor/journalCore.h>
 #include "pathsBelow.h"
+#include "tavor/values/pathParts.h"
 
 namespace Tavor {
 namespace {
@@ -70,15 +71,19 @@ void PropertyJournal::ChangeMap::ApplyChange(const PropertyPath& path, OpType op
 }
 
 bool PropertyJournal::ChangeMap::HasContainingChange(const PropertyPath& path, OpType* op) const {
+   std::size_t passed = 0;  // no path above that is shorter than this is in here
    for (std::string_view above : PathsAbove(path)) {
-      const auto found = find(std::string(above));
-      if (found == end())
+      if (above.size() < passed)
          continue;
-      if (op) {
-         LUMARIN_ASSERT(found->second != OP_DERIVED_CHANGE, "it->second != OP_DERIVED_CHANGE", SOURCE);
-         *op = found->second == OP_ASSIGN ? OP_INDIRECT_CHANGE : found->second;
+      const auto next = lower_bound(std::string(above));
+      if (next != end() && next->first == above) {
+         if (op) {
+            LUMARIN_ASSERT(next->second != OP_DERIVED_CHANGE, "it->second != OP_DERIVED_CHANGE", SOURCE);
+            *op = next->second == OP_ASSIGN ? OP_INDIRECT_CHANGE : next->second;
+         }
+         return true;
       }
-      return true;
+      passed = next == end() || path < next->first ? path.size() : CountCommonStart(path, next->first);
    }
    return false;
 }
