@@ -28,9 +28,11 @@ static void Count(const std::string& step, double cost, std::size_t first) {
 
 extern "C" std::size_t LLVMFuzzerMutate(std::uint8_t* data, std::size_t size, std::size_t most);
 
-// Changes a byte or two, or begins anew.
+// Changes a byte or two, or begins anew. Hardly any request uses up more than these bytes.
 extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t size, std::size_t most,
                                                unsigned seed) {
+   most = std::min<std::size_t>(most, 100);
+   size = std::min(size, most);
    if (seed % 8 != 0 && size > 1)
       return LLVMFuzzerMutate(data, size, most);
    std::mt19937 random(seed);
@@ -44,10 +46,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
    counters[0] = 1;  // without any, the fuzzer takes the program for one that has none
    for (const Test::StepCost& cost : Test::CostlyRun(*host, data, size).Play()) {
       const double memory = cost.GetMemoryForRequest() / (cost.sent + 10000);
-      const double time = cost.seconds * 1e6 / (cost.sent + 10000);
+      const double time = cost.GetSecondsForRequest() * 1e6 / (cost.sent + 50000);
       Count(cost.step, memory, 0);
-      Count(cost.step, time, POWERS / 2);
-      const double score = std::max(memory / 60, time / 10);
+      Count(cost.step, time * 20, POWERS / 2);
+      const double score = std::max(memory / 60, time / 0.5);  // an honest request takes 0.1 us a byte
       if (score > 1 && score > 1.5 * most[cost.step]) {
          most[cost.step] = score;
          std::fprintf(stderr, "%s: %.0f MB, %.2f s for %.1f KB\n", cost.step.c_str(), cost.memory / 1e6,

@@ -240,7 +240,7 @@ private:
 
 struct StepCost {
    std::string step;  // as "set racks/fetch"
-   std::size_t sent;  // by the input's requests so far
+   std::size_t sent;  // with the request; where it only asks for what others left, with all so far
    std::size_t received;
    long long memory;  // the most at any moment of the step
    double seconds;    // of all the host's threads together
@@ -248,6 +248,7 @@ struct StepCost {
    // What was taken beyond the answer: that counts for the server's ceiling, and the client here keeps it
    // too.
    double GetMemoryForRequest() const { return std::max(0.0, memory - 6.0 * received); }
+   double GetSecondsForRequest() const { return std::max(0.0, seconds - 5e-8 * received); }
 };
 
 class CostlyRun {
@@ -262,13 +263,15 @@ public:
       static constexpr std::size_t ROOMS[] = {5000, 10000, 20000, 80000};
       _room = _shapes.ChooseFrom(ROOMS);
       _version = _shapes.IsOneIn(6) ? _host.older : _host.newer;
+      _filters = 1 + (_shapes.IsOneIn(8) ? _shapes.ChooseCount(100) : 0);
 
       typedef void (CostlyRun::*Way)();
-      static constexpr Way WAYS[] = {&CostlyRun::Set,        &CostlyRun::Set,          &CostlyRun::Set,
-                                     &CostlyRun::Set,        &CostlyRun::Echo,         &CostlyRun::SendHeader,
-                                     &CostlyRun::SendSigned, &CostlyRun::SendSigned,   &CostlyRun::Collect,
-                                     &CostlyRun::Collect,    &CostlyRun::Browse,       &CostlyRun::PostForm,
-                                     &CostlyRun::Query,      &CostlyRun::SetByDatabase};
+      static constexpr Way WAYS[] = {
+         &CostlyRun::Set,     &CostlyRun::Set,           &CostlyRun::Set,        &CostlyRun::Set,
+         &CostlyRun::Echo,    &CostlyRun::SendHeader,    &CostlyRun::SendSigned, &CostlyRun::SendSigned,
+         &CostlyRun::Collect, &CostlyRun::Collect,       &CostlyRun::Browse,     &CostlyRun::PostForm,
+         &CostlyRun::Query,   &CostlyRun::SetByDatabase, &CostlyRun::Set,        &CostlyRun::Set,
+         &CostlyRun::Set};
       (this->*_shapes.ChooseFrom(WAYS))();
       _host.Reset();
       return std::move(_costs);
@@ -493,21 +496,21 @@ private:
       });
    }
 
-   // Three clients look at all that has changed.
+   // Three clients look at all that has changed, each by one filter or many that are alike.
    void Watch() {
       for (const auto& [client, isPartial, version] :
            {std::tuple("partial", "true", _host.newer), std::tuple("whole", "false", _host.newer),
             std::tuple("older", "true", _host.older)}) {
-         if (_versions.count(client) == 0)
-            SendSoap("watch",
-                     MakeEnvelope("", "",
-                                  MakeCall("collector", "CreateFilter",
-                                           "<spec><propSet><type>Device</type><all>true</all></propSet>"
-                                           "<objectSet><obj type=\"Device\">device</obj></objectSet>"
-                                           "<objectSet><obj type=\"Device\">lazy</obj></objectSet></spec>"
-                                           "<partialUpdates>" +
-                                              std::string(isPartial) + "</partialUpdates>")),
-                     0, client, version);
+         const std::string filter =
+            MakeEnvelope("", "",
+                         MakeCall("collector", "CreateFilter",
+                                  "<spec><propSet><type>Device</type><all>true</all></propSet>"
+                                  "<objectSet><obj type=\"Device\">device</obj></objectSet>"
+                                  "<objectSet><obj type=\"Device\">lazy</obj></objectSet></spec>"
+                                  "<partialUpdates>" +
+                                     std::string(isPartial) + "</partialUpdates>"));
+         for (std::size_t i = 0; _versions.count(client) == 0 && i < _filters; i++)
+            SendSoap("watch", filter, i > 0 ? filter.size() : 0, client, version);
          Check(client, client, version);
       }
    }
@@ -552,7 +555,8 @@ private:
          // Refused, or too slow for the client. It has cost something all the same.
       }
       const double start = std::exchange(_seconds, GetHostSeconds());
-      _costs.push_back({_way + "/" + name, _sent, received, MemoryMeter::GetPeak(), _seconds - start});
+      _costs.push_back({_way + "/" + name, counted > 0 ? counted : _sent, received, MemoryMeter::GetPeak(),
+                        _seconds - start});
    }
 
    // That the process has worked, but for this thread.
@@ -569,7 +573,7 @@ private:
 
    CostlyHost& _host;
    Shapes _shapes;
-   std::size_t _room = 0;
+   std::size_t _room = 0, _filters = 1;
    Tavor::Version* _version = nullptr;
    std::string _way;
    std::size_t _sent = 0;
