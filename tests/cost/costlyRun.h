@@ -263,7 +263,8 @@ public:
       static constexpr std::size_t ROOMS[] = {5000, 10000, 20000, 80000};
       _room = _shapes.ChooseFrom(ROOMS);
       _version = _shapes.IsOneIn(6) ? _host.older : _host.newer;
-      _filters = 1 + (_shapes.IsOneIn(8) ? _shapes.ChooseCount(100) : 0);
+      static constexpr std::size_t FILTERS[] = {1, 1, 1, 1, 1, 1, 10, 200};
+      _filters = _shapes.ChooseFrom(FILTERS);
 
       typedef void (CostlyRun::*Way)();
       static constexpr Way WAYS[] = {
