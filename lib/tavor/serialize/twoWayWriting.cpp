@@ -22,7 +22,7 @@ const int SKIP_UNSET_ARRAYS = 1;
 
 // A link is written as the object that it leads to, with all that this links to: a few objects could become
 // endlessly many. So much text may come of links, and some for each byte that the value takes in a request.
-const unsigned long long MOST_LINKED_TEXT = 10000000;
+const unsigned long long MOST_LINKED_TEXT = 8000000;
 const int LINKED_TEXT_FOR_A_BYTE = 25;
 
 // How long a value is in a request, at least. Links are short there.
