@@ -171,13 +171,14 @@ TEST_F(Pings, EndCallsThatHaveTakenAllThreads) {
    Event ended;
    std::atomic<int> waiting{0};
    const int threads = 1000;
+   const std::chrono::minutes patience(2);  // so many threads take their time to start
    for (int i = 0; i < threads; i++)
       Lumarin::System::GetThreadPool()->QueueWork([&] {
          waiting++;
-         ended.Wait();
+         ended.Wait(1, patience);
          waiting--;
       });
-   ASSERT_TRUE(Eventually([&] { return waiting == threads; }));
+   ASSERT_TRUE(Eventually([&] { return waiting == threads; }, patience));
    _client.pingTimeout = 50000;
    _client.blockingTimeout = 10000000;
    Start({GetState("a")});
