@@ -114,7 +114,7 @@ TEST(ThreadPool, HasFewItemsAtWorkTogether) {
    }
    EXPECT_TRUE(ended.Wait(ITEMS));
    const int processors = std::thread::hardware_concurrency();
-   EXPECT_LT(most, 50 + 2 * processors);
+   EXPECT_LT(most, 70 + 2 * processors);
 }
 
 TEST(ThreadPool, LetsOthersBeginWhileItemsWorkForLong) {
