@@ -260,11 +260,10 @@ public:
       using Lumarin::Service::Logger;
       const bool isTalkative = _shapes.IsOneIn(4);
       Lumarin::Service::GetDefaultLogger()->SetLevelMask(isTalkative ? ~0u : Logger::Error | Logger::Warning);
-      static constexpr std::size_t ROOMS[] = {5000, 10000, 20000, 80000};
+      static constexpr std::size_t ROOMS[] = {5000, 500000, 20000, 80000};
       _room = _shapes.ChooseFrom(ROOMS);
       _version = _shapes.IsOneIn(6) ? _host.older : _host.newer;
-      static constexpr std::size_t FILTERS[] = {1, 1, 1, 1, 1, 1, 10, 200};
-      _filters = _shapes.ChooseFrom(FILTERS);
+      _hasCrowd = _shapes.IsOneIn(8);
 
       typedef void (CostlyRun::*Way)();
       static constexpr Way WAYS[] = {
@@ -285,6 +284,8 @@ private:
       Tavor::ManagedMethod* setter = ChooseSetter();
       const std::string target = _shapes.IsOneIn(4) ? "lazy" : "device";
       _way = "set " + ServedDevice::GetPropertyOf(setter);
+      if (_hasCrowd)
+         GatherCrowd();
       Watch();
       Again([&] { Call("call", target, setter->GetWsdlName(), MakeArguments(setter)); });
       ReadBack(target, ServedDevice::GetPropertyOf(setter));
@@ -497,23 +498,33 @@ private:
       });
    }
 
-   // Three clients look at all that has changed, each by one filter or many that are alike.
+   // A client with a thousand filters, who looks only once: all that it could see would take too long.
+   void GatherCrowd() {
+      for (int i = 0; i < 1000; i++)
+         CreateFilter("crowd", "true", _host.newer);
+      Check("crowd", "crowd", _host.newer);
+   }
+
+   // Three clients look at all that has changed.
    void Watch() {
       for (const auto& [client, isPartial, version] :
            {std::tuple("partial", "true", _host.newer), std::tuple("whole", "false", _host.newer),
             std::tuple("older", "true", _host.older)}) {
-         const std::string filter =
-            MakeEnvelope("", "",
-                         MakeCall("collector", "CreateFilter",
-                                  "<spec><propSet><type>Device</type><all>true</all></propSet>"
-                                  "<objectSet><obj type=\"Device\">device</obj></objectSet>"
-                                  "<objectSet><obj type=\"Device\">lazy</obj></objectSet></spec>"
-                                  "<partialUpdates>" +
-                                     std::string(isPartial) + "</partialUpdates>"));
-         for (std::size_t i = 0; _versions.count(client) == 0 && i < _filters; i++)
-            SendSoap("watch", filter, i > 0 ? filter.size() : 0, client, version);
+         if (_versions.count(client) == 0)
+            CreateFilter(client, isPartial, version);
          Check(client, client, version);
       }
+   }
+
+   void CreateFilter(const std::string& client, const std::string& isPartial, Tavor::Version* version) {
+      const std::string filter = MakeEnvelope(
+         "", "",
+         MakeCall("collector", "CreateFilter",
+                  "<spec><propSet><type>Device</type><all>true</all></propSet>"
+                  "<objectSet><obj type=\"Device\">device</obj></objectSet>"
+                  "<objectSet><obj type=\"Device\">lazy</obj></objectSet></spec><partialUpdates>" +
+                     isPartial + "</partialUpdates>"));
+      SendSoap("watch", filter, client == "crowd" ? filter.size() : 0, client, version);
    }
    void Check(const std::string& name, const std::string& client, Tavor::Version* version) {
       std::string& last = _versions[client];
@@ -574,7 +585,8 @@ private:
 
    CostlyHost& _host;
    Shapes _shapes;
-   std::size_t _room = 0, _filters = 1;
+   std::size_t _room = 0;
+   bool _hasCrowd = false;
    Tavor::Version* _version = nullptr;
    std::string _way;
    std::size_t _sent = 0;

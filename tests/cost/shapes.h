@@ -45,7 +45,7 @@ public:
       _text.clear();
       _keys.clear();
       _open.clear();
-      _counter = 0;
+      _counter = _keyCount = 0;
       _longTexts = 1;
       _longLists = 2;
       _depth = IsOneIn(4) ? ChooseCount(90) : 0;
@@ -106,7 +106,7 @@ public:
       const std::string number = std::to_string(_counter);
       switch (Choose(10)) {
          case 0: return "";
-         case 1: return "a";
+         case 1:
          case 2: return number + "v" + std::to_string(round);
          case 3: return ChooseFrom(IDS);
          case 4: return Repeated(ChooseFrom(UNITS), ChooseCount(IsFull() ? 3 : 300)) + number;
@@ -337,16 +337,22 @@ private:
             !property->IsOptional() || (!IsFull() && _open.size() < 100 && (share == 3 || Choose(4) < share));
          if (!isWanted || !property->IsVisible(_version))
             continue;
-         if (property->GetName() == "key" && property->GetType()->GetKind() == Tavor::Type::KIND_STRING) {
-            std::vector<std::string>& linkable = _keys[type];
-            const std::string key = IsOneIn(3) ? MakeText() : "k" + std::to_string(linkable.size());
-            if (isLinkable)
-               linkable.push_back(key);
-            AddElement("key", "", [&] { _text += key; });
-         } else {
+         if (property->GetName() == "key")
+            AddKey(type, property->GetType()->GetKind(), isLinkable);
+         else
             AddField(property);
-         }
       }
+   }
+
+   // Mostly one that no other object has.
+   void AddKey(Tavor::Type* type, Tavor::Type::Kind kind, bool isLinkable) {
+      const std::string number = std::to_string(_keyCount++);
+      const bool isText = kind == Tavor::Type::KIND_STRING,
+                 isObject = kind == Tavor::Type::KIND_MANAGED_OBJECT;
+      const std::string key = isText && IsOneIn(3) ? MakeText() : isText || isObject ? "k" + number : number;
+      if (isLinkable)
+         _keys[type].push_back(key);
+      AddElement("key", isObject ? " type=\"Device\"" : "", [&] { _text += key; });
    }
 
    const std::vector<std::uint8_t> _input;
@@ -356,7 +362,8 @@ private:
    std::map<Tavor::Type*, std::vector<std::string>> _keys;  // of the objects so far that links may lead to
    bool _isLinkable = false;                                // what comes next
    std::vector<OpenObject> _open;
-   std::size_t _counter = 0;            // of the innermost list's items
+   std::size_t _counter = 0;  // of the innermost list's items
+   std::size_t _keyCount = 0;
    std::size_t _depth = 0;              // how many more objects may look like the one around them
    int _longTexts = 0, _longLists = 0;  // that the text may still get
 };
