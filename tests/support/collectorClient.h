@@ -5,6 +5,7 @@
 // Its calls take the server's whole way, but on the calling thread: when one returns, the collector has it,
 // and only the answer may still be due.
 
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <map>
@@ -23,14 +24,18 @@ namespace Test {
 // The outcome of one call.
 class Reply : public virtual Tavor::ActivationResponse, public Lumarin::ObjectImpl {
 public:
+   explicit Reply(long long mostHeldBytes = 1LL << 40) : _mostHeldBytes(mostHeldBytes) {}
+
    void SetDone(Tavor::Any* result) override { Note(result, nullptr); }
    void SetError(Tavor::MethodFault* fault) override { Note(nullptr, fault); }
+   bool AddHeldBytes(long long bytes) override { return (_heldBytes += bytes) <= _mostHeldBytes; }
 
    bool Await(std::chrono::microseconds most) {
       std::unique_lock<std::mutex> lock(_lock);
       return _answered.wait_for(lock, most, [this] { return _isAnswered; });
    }
    bool IsAnswered() { return Await({}); }
+   long long GetHeldBytes() const { return _heldBytes; }
 
    // These wait for the answer. A call that never gets one stops the process.
    template<class T = Tavor::Any>
@@ -61,6 +66,8 @@ private:
          Lumarin::PanicExit("A call got no answer");
    }
 
+   const long long _mostHeldBytes;
+   std::atomic<long long> _heldBytes{0};
    std::mutex _lock;
    std::condition_variable _answered;
    bool _isAnswered = false;
@@ -96,7 +103,7 @@ public:
       Tavor::ManagedProperty* property = target->GetMoType()->GetProperty(name);
       Tavor::ManagedMethod* method =
          property ? property->GetAccessor() : target->GetMoType()->GetMethod(name);
-      const ReplyRef reply(new Reply());
+      const ReplyRef reply(new Reply(mostHeldBytes));
       const Lumarin::Ref<Tavor::Activation> activation(
          new Tavor::Activation(target, method, arguments, session, nullptr, reply, version));
       _server->InvokeHere(activation);
@@ -155,6 +162,7 @@ public:
    const Lumarin::Ref<Session> session{new Session()};
    Lumarin::Ref<Tavor::MoRef> collector = WellKnown();
    Tavor::Version* version = nullptr;
+   long long mostHeldBytes = 1LL << 40;  // an answer that takes more finds it gone
 
 private:
    static Tavor::Any* Text(const std::string& text) { return new Tavor::Primitive<std::string>(text); }

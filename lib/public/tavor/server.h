@@ -47,6 +47,10 @@ public:
    // Before the answer, by the method that will give it later: does the work on a pool thread when the caller
    // has gone. Where that can't be told, it is never done.
    virtual void WhenGone(const Lumarin::Functor<void>&) {}
+   // Before the answer, by who makes a long one: it takes so many bytes more already. They count against the
+   // ceiling for all clients (lumarin/http_server.h). False when the caller has gone, perhaps for that
+   // reason: the work is in vain.
+   virtual bool AddHeldBytes(long long) { return true; }
 };
 
 // May refuse a call: it then answers the activation itself and returns false.

@@ -21,6 +21,7 @@ public:
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
    void WhenGone(const Lumarin::Functor<void>& work) override { _call.response->WhenGone(work); }
+   bool AddHeldBytes(long long bytes) override { return _call.response->AddHeldBytes(bytes); }
 
 private:
    struct Call {

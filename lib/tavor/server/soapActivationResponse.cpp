@@ -26,8 +26,14 @@ void SoapActivationResponseImpl::SetMethod(ManagedMethod* method, bool plainForm
    _plainForm = plainForm;
 }
 
+bool SoapActivationResponseImpl::AddHeldBytes(long long bytes) {
+   _heldBytes += bytes;
+   return _reply->AddHeldBytes(bytes);
+}
+
+// The text takes about as much as the objects that it tells of, and counts in their place.
 void SoapActivationResponseImpl::SetDone(Any* result) {
-   if (const unsigned size = GetOwnTextSize(result))
+   if (const long long size = GetOwnTextSize(result) - std::exchange(_heldBytes, 0))
       _reply->AddHeldBytes(size);
    try {
       SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);

@@ -27,6 +27,7 @@ public:
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
    void WhenGone(const Lumarin::Functor<void>& work) override { _reply->WhenGone(work); }
+   bool AddHeldBytes(long long bytes) override;
 
 private:
    void WriteFault(MethodFault* fault);
@@ -39,6 +40,7 @@ private:
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
    ManagedMethod* _method = nullptr;  // null when the request failed before it was known
    bool _plainForm = false;
+   long long _heldBytes = 0;  // by who makes the answer, until it is written
    const Lumarin::Ref<Version> _version;
    // Held for as long as the response may come.
    const Lumarin::Ref<Lumarin::Session> _session;

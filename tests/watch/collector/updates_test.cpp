@@ -278,4 +278,28 @@ TEST_F(UpdatesTest, AWriterThatKeepsALockHoldsUpNobodyElse) {
    EXPECT_THAT(Told(wait), testing::AllOf(testing::HasSubstr("d1 name=x"), testing::HasSubstr("d2 name=y")));
 }
 
+// Objects that are made for an answer count from then on, and a caller who has gone ends the work. Another
+// time the client gets all that it missed.
+TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
+   std::vector<std::string> ids;
+   for (int i = 0; i < 2000; i++)
+      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   for (int i = 0; i < 10; i++)
+      Watch(ids);
+   const std::function<ReplyRef()> calls[] = {[this] { return _client->Check(""); },
+                                              [&] { return _client->Retrieve(Names(ids)); }};
+   for (const auto& call : calls) {
+      const ReplyRef whole = call();
+      const std::string told = Told(whole);
+      EXPECT_GT(whole->GetHeldBytes(), 150000);
+      const long long most = std::exchange(_client->mostHeldBytes, 70000);
+      const ReplyRef gone = call();
+      EXPECT_EQ(Told(gone), "RequestCanceled");
+      EXPECT_LT(gone->GetHeldBytes(), 150000);
+      _client->mostHeldBytes = most;
+      EXPECT_THAT(Told(call()),
+                  testing::EndsWith(told.substr(told.find(' '))));  // perhaps in a later version
+   }
+}
+
 }  // namespace

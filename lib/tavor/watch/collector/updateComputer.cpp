@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "tavor/watch/answerSize.h"
+
 namespace Tavor {
 namespace PropertyCollectorInt {
 
@@ -56,6 +58,7 @@ FilterSet::const_iterator UpdateComputer::Scan(GUReq* request, const FilterSet& 
    const long long version = _version;
    Lumarin::Ref<UpdateSet> result;
    Lumarin::Ref<FilterUpdate> update;  // serves one quiet filter after the other
+   AnswerSize size;
    auto next = filters.begin();
    for (; next != filters.end(); ++next) {
       FilterImpl* filter = *next;
@@ -63,6 +66,8 @@ FilterSet::const_iterator UpdateComputer::Scan(GUReq* request, const FilterSet& 
          update = new FilterUpdate();
       _isVersionUsed |= filter->GetUpdates(request->_from.base, version, request->_maxUpdates, update);
       if (!update->GetObjectSet()->IsEmpty() || !update->GetMissingSet()->IsEmpty()) {
+         for (int i = 0; i < update->GetObjectSet()->GetLength(); i++)
+            size.Add<Core::PropertyCollector::ObjectUpdate>(update->GetObjectSet()->GetAt(i)->GetChangeSet());
          update->SetFilter(filter->_GetRef());
          if (result == nullptr)
             result = new UpdateSet();

@@ -16,6 +16,7 @@
 
 #include "graph.h"
 #include "rules.h"
+#include "tavor/watch/answerSize.h"
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -62,6 +63,7 @@ private:
    std::deque<RetrievedObject> _objects;
    std::unique_ptr<Graph> _graph;                 // from the first page on
    Lumarin::Ref<DataArray<ObjectContent>> _page;  // while it is filled
+   AnswerSize _pageSize;
    // The first of the next page, which shows that there is one. No step of the graph gives more.
    Lumarin::Ref<ObjectContent> _next;
 };
