@@ -318,8 +318,9 @@ private:
 
    Tavor::DataObjectType* ChooseSubtype(Tavor::DataObjectType* declared) {
       static std::map<Tavor::Type*, std::vector<Tavor::DataObjectType*>> subtypes;
-      std::vector<Tavor::DataObjectType*>& choices = subtypes[declared];
-      if (choices.empty())
+      const auto [found, isNew] = subtypes.try_emplace(declared);
+      std::vector<Tavor::DataObjectType*>& choices = found->second;
+      if (isNew)
          for (Tavor::Type* type : FindTypes({"cost.", "qadel.query.", "qadel.fault."}))
             if (auto* objectType = dynamic_cast<Tavor::DataObjectType*>(type);
                 objectType && objectType->IsA(declared))
