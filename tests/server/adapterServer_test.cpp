@@ -269,7 +269,12 @@ TEST_F(ServerTest, TheFirstAnswerTakesTheCall) {
       _desk->run = [&] {
          Activation* activation = Tavor::GetCurrentActivation();
          activation->_completedLater = true;
-         rival.set_value(std::thread([response = activation->_response] { response->SetDone(nullptr); }));
+         rival.set_value(std::thread([response = activation->_response] {
+            response->WhenGone([] {});
+            response->AddHeldBytes(1);
+            response->SetDone(nullptr);
+            EXPECT_FALSE(response->AddHeldBytes(1));
+         }));
          throw Tavor::Fault::SecurityError::Exception(new Tavor::Fault::SecurityError());
       };
       const std::string answer = Call("run");

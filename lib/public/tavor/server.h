@@ -49,7 +49,7 @@ public:
    virtual void WhenGone(const Lumarin::Functor<void>&) {}
    // Before the answer, by who makes a long one: it takes so many bytes more already. They count against the
    // ceiling for all clients (lumarin/http_server.h). False when the caller has gone, perhaps for that
-   // reason: the work is in vain.
+   // reason, or has an answer: the work is in vain.
    virtual bool AddHeldBytes(long long) { return true; }
 };
 

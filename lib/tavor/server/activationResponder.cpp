@@ -57,12 +57,30 @@ ActivationResponder::~ActivationResponder() {
 }
 
 bool ActivationResponder::Take(Call& out) {
-   if (_isTaken.exchange(true))
-      return false;
-   out = std::move(_call);
+   {
+      const std::lock_guard<std::mutex> lock(_lock);
+      if (_call.activation == nullptr)
+         return false;
+      out = std::move(_call);
+   }
    const std::lock_guard<std::mutex> lock(out.activation->_releaseLock);
    out.activation->_isHeldByResponder = false;
    return true;
+}
+
+Lumarin::Ref<ActivationResponse> ActivationResponder::GetResponse() {
+   const std::lock_guard<std::mutex> lock(_lock);
+   return _call.response;
+}
+
+void ActivationResponder::WhenGone(const Lumarin::Functor<void>& work) {
+   if (const Lumarin::Ref<ActivationResponse> response = GetResponse())
+      response->WhenGone(work);
+}
+
+bool ActivationResponder::AddHeldBytes(long long bytes) {
+   const Lumarin::Ref<ActivationResponse> response = GetResponse();
+   return response != nullptr && response->AddHeldBytes(bytes);
 }
 
 void ActivationResponder::SetDone(Any* result) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <atomic>
+#include <mutex>
 
 #include <tavor/server.h>
 
@@ -20,8 +20,8 @@ public:
 
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
-   void WhenGone(const Lumarin::Functor<void>& work) override { _call.response->WhenGone(work); }
-   bool AddHeldBytes(long long bytes) override { return _call.response->AddHeldBytes(bytes); }
+   void WhenGone(const Lumarin::Functor<void>& work) override;
+   bool AddHeldBytes(long long bytes) override;
 
 private:
    struct Call {
@@ -36,9 +36,11 @@ private:
 
    // False when another was first.
    bool Take(Call& out);
+   // Null once the call is taken.
+   Lumarin::Ref<ActivationResponse> GetResponse();
 
-   std::atomic<bool> _isTaken{false};
-   Call _call;  // belongs to who sets _isTaken
+   std::mutex _lock;
+   Call _call;  // guarded by _lock; empty once it is taken
 };
 
 // The fault that answers for the exception being handled. Logs those that are no fault.

@@ -33,7 +33,7 @@ bool SoapActivationResponseImpl::AddHeldBytes(long long bytes) {
 
 // The text takes about as much as the objects that it tells of, and counts in their place.
 void SoapActivationResponseImpl::SetDone(Any* result) {
-   if (const long long size = GetOwnTextSize(result) - std::exchange(_heldBytes, 0))
+   if (const long long size = GetOwnTextSize(result) - _heldBytes.exchange(0))
       _reply->AddHeldBytes(size);
    try {
       SoapBinding(_version, _logger, "", _serverGuid).SerializeResponse(_reply, _method, result, _plainForm);

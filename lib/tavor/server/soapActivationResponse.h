@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include <lumarin/log.h>
@@ -40,7 +41,7 @@ private:
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
    ManagedMethod* _method = nullptr;  // null when the request failed before it was known
    bool _plainForm = false;
-   long long _heldBytes = 0;  // by who makes the answer, until it is written
+   std::atomic<long long> _heldBytes{0};  // by who makes the answer, until it is written
    const Lumarin::Ref<Version> _version;
    // Held for as long as the response may come.
    const Lumarin::Ref<Lumarin::Session> _session;

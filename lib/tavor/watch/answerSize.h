@@ -3,27 +3,40 @@
 #include <utility>
 
 #include <qadel/core/faults.h>
+#include <qadel/core/propertyCollector.h>
 #include <tavor/server.h>
 
 namespace Tavor {
 
-// What the current call makes for its answer counts while it is made. Values don't: mostly they are the
-// watched objects' own.
+// What a collector makes for the answer of the current call counts while it is made. Values don't: mostly
+// they are the watched objects' own. Nor does what a host's own method reads through a collector: it may be
+// for something else, and go on without the caller.
 class AnswerSize {
 public:
-   // For a new part with so many properties. Throws the fault `RequestCanceled` when the caller has gone.
+   // For a new part, and what it tells of one object. Throws the fault `RequestCanceled` when the caller has
+   // gone.
    template<class Part, class Property>
-   void Add(DataArray<Property>* properties) {
-      const std::size_t perBlock = 2 * sizeof(void*);  // its reference, and what the allocator adds
-      _uncounted += sizeof(Part) + sizeof(*properties) + 2 * perBlock +
-                    properties->GetLength() * (sizeof(Property) + perBlock);
-      ActivationResponse* response = GetCurrentActivation()->_response;
-      if (_uncounted >= LARGE && response != nullptr && !response->AddHeldBytes(std::exchange(_uncounted, 0)))
+   void Add(const Part* part, const DataArray<Property>* properties) {
+      const auto* missing = part->GetMissingSet();
+      _uncounted += sizeof(Part) + PER_BLOCK + Estimate(properties) + Estimate(missing) +
+                    missing->GetLength() * sizeof(MethodFault);
+      if (_uncounted < LARGE)
+         return;
+      const long long bytes = std::exchange(_uncounted, 0);
+      const Activation* call = GetCurrentActivation();
+      if (call->_method != nullptr && call->_method->GetMoType() == GetMoType<Core::PropertyCollector>() &&
+          !call->_response->AddHeldBytes(bytes))
          throw Fault::RequestCanceled::Exception(new Fault::RequestCanceled());
    }
 
 private:
    static const long long LARGE = 64 << 10;
+   static const int PER_BLOCK = 2 * sizeof(void*);  // a reference, and what the allocator adds
+
+   template<class Item>
+   static std::size_t Estimate(const DataArray<Item>* items) {
+      return sizeof(*items) + PER_BLOCK + items->GetLength() * (sizeof(Item) + PER_BLOCK);
+   }
 
    long long _uncounted = 0;
 };

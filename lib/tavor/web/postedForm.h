@@ -27,6 +27,7 @@ public:
 
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
+   bool AddHeldBytes(long long bytes) override { return _response->AddHeldBytes(bytes); }
 
 private:
    Lumarin::Ref<Any> ReadArgument(DataField* parameter, LinkTable& links);

@@ -279,6 +279,25 @@ TEST_F(LifeTest, AHostsOwnCollectorAnswersEveryCallOnce) {
          "8 : PropertyCollectorImpl::ProcessGUReqs: Unhandled exception delivering updates: line is down"));
 }
 
+// It may be about something else than the answer, and go on without the caller.
+TEST_F(LifeTest, WhatAHostReadsItselfCountsForNobody) {
+   std::vector<std::string> ids;
+   for (int i = 0; i < 2000; i++)
+      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   const ReplyRef gone(new Reply(0));
+   const Ref<MoRef> device(_network.To("d1"));
+   const Ref<Tavor::Activation> call(new Tavor::Activation(
+      device, device->GetMoType()->GetProperty("name")->GetAccessor(), {}, _client->session, nullptr, gone));
+   const Tavor::ActivationScope scope(call);
+   Ref<Collector> collector;
+   Tavor::CreatePropertyCollector(_server, collector);
+   Ref<Tavor::DataArray<Collector::ObjectContent>> contents;
+   const Ref<Tavor::DataArray<FilterSpec>> specs(Tavor::NewDataArray(Names(ids).Get()));
+   collector->RetrieveContents(specs, contents);
+   EXPECT_EQ(contents->GetLength(), 2000);
+   EXPECT_EQ(gone->GetHeldBytes(), 0);
+}
+
 TEST_F(LifeTest, ASessionReportsItsStatisticsAndMeters) {
    Watch({"d1", "d2"});
    Watch({"d3"});

@@ -88,6 +88,18 @@ TEST_F(RightsTest, WhatAClientMayNotReadIsMissing) {
    EXPECT_EQ(Told(wait), "2: modify d1 name!SecurityError");
 }
 
+TEST_F(RightsTest, WhatIsMissingTakesRoomToo) {
+   std::vector<std::string> ids;
+   for (int i = 0; i < 2000; i++)
+      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   const ReplyRef whole = _client->Retrieve(Names(ids));
+   for (const std::string& id : ids)
+      _rights->Forbid(*_client, id, "System.Read");
+   const ReplyRef faults = _client->Retrieve(Names(ids));
+   EXPECT_THAT(Told(faults), StartsWith("port0 name!SecurityError"));
+   EXPECT_GE(faults->GetHeldBytes(), whole->GetHeldBytes());
+}
+
 TEST_F(RightsTest, NoWayLeadsThroughWhatAClientMayNotRead) {
    _rights->Forbid(*_client, "rack", "System.Read");
    EXPECT_EQ(Told(_client->Retrieve(NamesIn("rack"))), "");
@@ -146,10 +158,10 @@ TEST_F(RightsTest, GettersRunAsTheClient) {
    Watch({"d1", "d2", "d3"});
    EXPECT_EQ(Told(_client->WaitEx("", {}, 1)), "0_1: enter d1 name=a");
    EXPECT_EQ(Told(_client->Check("0_9")), "InvalidCollectorVersion");
-   EXPECT_EQ(reads, 3) << "the end of the sequence reads the rest";
-
    const ReplyRef wait = _client->Wait("1");
    _client->AwaitRest();
+   EXPECT_EQ(reads, 3) << "the next scan reads what the sequence left";
+
    users.Refuse(_client->session);
    Rename("d1", "x");
    EXPECT_EQ(Told(wait), "SecurityError");

@@ -302,4 +302,24 @@ TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
    }
 }
 
+// The filter still holds the rest of an answer that nobody got.
+TEST_F(UpdatesTest, AnAnswerThatIsGivenUpTakesNothingWithIt) {
+   Tavor::SetPropertyCollectorConfig({-1, -1});
+   std::vector<std::string> ids;
+   for (int i = 0; i < 2000; i++)
+      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   Watch(ids);
+   for (const bool isContinued : {false, true}) {
+      SCOPED_TRACE(isContinued);
+      const std::string from =
+         isContinued ? _client->WaitEx("", {}, 400)->GetResult<Collector::UpdateSet>()->GetVersion() : "";
+      const long long most = std::exchange(_client->mostHeldBytes, 0);
+      EXPECT_EQ(Told(_client->WaitEx(from, {}, 1500)), "RequestCanceled");
+      _client->mostHeldBytes = most;
+      const Ref<Collector::UpdateSet> whole = _client->Check("")->GetResult<Collector::UpdateSet>();
+      EXPECT_EQ(whole->GetFilterSet()->GetAt(0)->GetObjectSet()->GetLength(), 2000);
+      EXPECT_EQ(Told(_client->Check(whole->GetVersion())), "nothing");
+   }
+}
+
 }  // namespace

@@ -43,6 +43,9 @@ void UpdateComputer::BeginScan(GUReq* request, const FilterSet& filters, const F
    const bool isFull = request->_firstTime || request->_lastVersion != _version;
    const FilterSet& scanned = isFull ? filters : triggered;
    const long long base = request->_from.base;
+   for (FilterImpl* filter : scanned)
+      if (filter->HasOverflowedUpdates())
+         filter->FlushUpdates(_version);
    const auto canAnswer = [base](const FilterImpl* filter) { return filter->CanAnswerFrom(base); };
    if (base > _version || !std::all_of(scanned.begin(), scanned.end(), canAnswer))
       ThrowInvalidCollectorVersion();
@@ -67,7 +70,7 @@ FilterSet::const_iterator UpdateComputer::Scan(GUReq* request, const FilterSet& 
       _isVersionUsed |= filter->GetUpdates(request->_from.base, version, request->_maxUpdates, update);
       if (!update->GetObjectSet()->IsEmpty() || !update->GetMissingSet()->IsEmpty()) {
          for (int i = 0; i < update->GetObjectSet()->GetLength(); i++)
-            size.Add<Core::PropertyCollector::ObjectUpdate>(update->GetObjectSet()->GetAt(i)->GetChangeSet());
+            size.Add(update->GetObjectSet()->GetAt(i), update->GetObjectSet()->GetAt(i)->GetChangeSet());
          update->SetFilter(filter->_GetRef());
          if (result == nullptr)
             result = new UpdateSet();
@@ -92,14 +95,11 @@ FilterSet::const_iterator UpdateComputer::Scan(GUReq* request, const FilterSet& 
    return next;
 }
 
-// The filters behind the first were not looked at: what they were told waits for a later scan.
+// What its filters were told, or hold back, waits for a later scan.
 void UpdateComputer::ClearTruncation() {
-   if (_sequence != Sequence::OPEN)
-      return;
-   _sequence = Sequence::CLOSED;
-   const FilterSet queue = std::exchange(_filterScanQueue, {});
-   if (!queue.empty() && (*queue.begin())->HasOverflowedUpdates())
-      (*queue.begin())->FlushUpdates(_version);
+   if (_sequence == Sequence::OPEN)
+      _sequence = Sequence::CLOSED;
+   _filterScanQueue.clear();
 }
 
 }  // namespace PropertyCollectorInt

@@ -10,7 +10,8 @@
 // - A number under which any filter noted anything, in any part of a sequence, is never taken again.
 // - An answer with the number N tells all that any filter has noted up to N. So a request may pass over
 //   filters only if it has looked at them before and nobody else has used a number since.
-// - Only the first filter of `_filterScanQueue` holds updates back.
+// - A new scan begins with no filter that holds updates back. An answer that was cut short leaves one, also
+//   if it failed then. Its number stays taken, so the next scan looks at all filters and finds that one.
 //
 // It has no lock: it belongs to the cycle that computes, and between cycles to who holds `_fastLock`.
 

@@ -62,7 +62,7 @@ NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nod
 }
 
 void ContentsRetriever::AppendContent(ObjectContent* content) {
-   _pageSize.Add<ObjectContent>(content->GetPropSet());
+   _pageSize.Add(content, content->GetPropSet());
    if (_page->GetLength() == _maxObjects)
       _next = content;
    else
