@@ -32,6 +32,10 @@ public:
       _config->Save();
       return _text;
    }
+   std::string TakeText() {
+      _config->Save();
+      return std::move(_text);
+   }
 
 private:
    std::string _text;
@@ -42,7 +46,7 @@ private:
 inline std::string WriteStored(Tavor::Any* value, Tavor::Version* version) {
    StoredText store;
    store.Write(value, version);
-   return store.GetText();
+   return store.TakeText();
 }
 
 inline Lumarin::Ref<Tavor::Any> ReadStored(const std::string& text, Tavor::Version* version) {

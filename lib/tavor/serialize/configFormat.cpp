@@ -186,7 +186,9 @@ private:
 
    template<class T>
    void Emit(const std::string& key, T value) {
-      std::string path = _currentPath.back() + '/' + key;
+      std::string path;
+      path.reserve(_currentPath.back().size() + 1 + key.size());  // there may be millions
+      path.append(_currentPath.back()).append(1, '/').append(key);
       _deepText += path.size() - std::min(path.size(), USUAL_PATH_LENGTH);
       if (_deepText > MOST_DEEP_TEXT)
          throw Lumarin::InvalidArgumentException("too many values lie " +

@@ -35,6 +35,11 @@ void MovePlain(std::string_view& text, std::string& out) {
    text.remove_prefix(count);
 }
 
+std::size_t GetEscapedSize(std::string_view text) {
+   return text.size() +
+          2 * std::count_if(text.begin(), text.end(), [](unsigned char c) { return !IS_PLAIN[c]; });
+}
+
 void AppendEscaped(std::string& out, std::string_view text) {
    for (MovePlain(text, out); !text.empty(); MovePlain(text, out)) {
       const unsigned char byte = text[0];
@@ -118,9 +123,10 @@ public:
 
 private:
    void Write(const ConfigTree::Values& values) {
-      std::size_t size = BEGIN.size() + END.size();  // without escapes
+      std::size_t size = BEGIN.size() + END.size();
       for (const auto& [path, value] : values)
-         size += BEFORE_KEY.size() + path.size() + BEFORE_VALUE.size() + value.size() + AFTER_VALUE.size();
+         size += BEFORE_KEY.size() + GetEscapedSize(path) + BEFORE_VALUE.size() + GetEscapedSize(value) +
+                 AFTER_VALUE.size();
       std::string text;
       ReserveText(text, size);
       text += BEGIN;
