@@ -7,6 +7,7 @@
 #include <poll.h>
 
 #include "base/foreign_call.h"
+#include "threads/thread_record.h"
 
 namespace Lumarin {
 namespace Http {
@@ -243,12 +244,17 @@ void ClientExchange::End() {
    std::string().swap(_text);
 }
 
+// A thread of the parent may have held the lock when it forked, and then nobody in the child gives it back.
 bool ClientExchange::Terminate(const Exception* error) {
+   if (HasLostServingThreads())
+      return false;
    const Ref<ClientExchange> self(this);  // `done` may release the caller's reference meanwhile
    return Advance(Lock(_lock), [&] { _error.reset(error ? error->Clone() : new CanceledException()); });
 }
 
 void ClientExchange::Wait(long long timeout, Ref<ClientResponse>& response) {
+   if (HasLostServingThreads())
+      throw InvalidStateException();
    const Ref<ClientExchange> self(this);
    const Deadline deadline = Deadline::ForTimeout(timeout);
    Lock lock(_lock);

@@ -137,6 +137,8 @@ void ConnectionPool::ServeWaiting() {
 }
 
 void ConnectionPool::Reset(Route* route, bool forGood) {
+   if (HasLostServingThreads())
+      return;  // the lock may be lost, too
    const std::lock_guard<std::mutex> lock(_lock);
    ++route->_resets;
    route->_isAbandoned = forGood;
