@@ -224,6 +224,12 @@ TEST(StoredLinks, ALargeValueMayHaveManyLinks) {
    EXPECT_THROW(WriteStored(makeTeams(1, 1), nullptr), Lumarin::InvalidArgumentException);
    EXPECT_THROW(WriteStored(makeTeams(1, 8), nullptr), Lumarin::InvalidArgumentException)
       << "small objects take much memory, but little of a request";
+
+   leader->SetLabel({});
+   EXPECT_NO_THROW(WriteStored(makeTeams(1, 1), nullptr));
+   const Ref<MoRef> longId(new MoRef(GetMoType<ManagedObject>(), std::string(10000, 'x')));
+   leader->GetDynamicProperty()->Append(new DynamicProperty("owner", longId));
+   EXPECT_THROW(WriteStored(makeTeams(1, 1), nullptr), Lumarin::InvalidArgumentException);
 }
 
 TEST(StoredLinks, ManySmallObjectsMayHaveManyLinksEach) {

@@ -41,6 +41,7 @@ public:
    void BeginDataObject(Field*, Any*) override { _size += TAG; }
    void StringValue(Field*, const std::string& value) override { _size += TAG + value.size(); }
    void BinaryValue(Field*, const Binary& value) override { _size += TAG + value.size(); }
+   void MoRefValue(Field*, MoRef* value) override { _size += TAG + value->GetId().size(); }
    void LinkValue(Field*, const std::string& key) override { _size += TAG + key.size(); }
 
 private:
@@ -129,6 +130,7 @@ private:
          MoRef* reference = Lumarin::NarrowToType<MoRef>(value);
          typeName = GetCompatible(reference->GetMoType(), _version)->GetName();
          moId = reference->GetId();
+         CountIfLinked(moId.size());
       }
       _visitor->Value(&referrer, typeName, moId, set);
    }
