@@ -260,6 +260,7 @@ public:
       using Lumarin::Service::Logger;
       const bool isTalkative = _shapes.IsOneIn(4);
       Lumarin::Service::GetDefaultLogger()->SetLevelMask(isTalkative ? ~0u : Logger::Error | Logger::Warning);
+      // What was found names these and all other choices by their place.
       static constexpr std::size_t ROOMS[] = {5000, 500000, 20000, 80000};
       _room = _shapes.ChooseFrom(ROOMS);
       _version = _shapes.IsOneIn(6) ? _host.older : _host.newer;

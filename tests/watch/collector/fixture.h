@@ -130,6 +130,14 @@ protected:
       return view;
    }
 
+   // More devices: "port0" and so on.
+   std::vector<std::string> AddPorts(int count) {
+      std::vector<std::string> ids;
+      for (int i = 0; i < count; i++)
+         _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+      return ids;
+   }
+
    // The names of these devices; missing ones are refused.
    Ref<FilterSpec> Names(const std::vector<std::string>& ids) {
       Lumarin::RefVector<ObjectSpec> roots;

@@ -281,9 +281,7 @@ TEST_F(LifeTest, AHostsOwnCollectorAnswersEveryCallOnce) {
 
 // It may be about something else than the answer, and go on without the caller.
 TEST_F(LifeTest, WhatAHostReadsItselfCountsForNobody) {
-   std::vector<std::string> ids;
-   for (int i = 0; i < 2000; i++)
-      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   const std::vector<std::string> ids = AddPorts(2000);
    const ReplyRef gone(new Reply(0));
    const Ref<MoRef> device(_network.To("d1"));
    const Ref<Tavor::Activation> call(new Tavor::Activation(

@@ -89,9 +89,7 @@ TEST_F(RightsTest, WhatAClientMayNotReadIsMissing) {
 }
 
 TEST_F(RightsTest, WhatIsMissingTakesRoomToo) {
-   std::vector<std::string> ids;
-   for (int i = 0; i < 2000; i++)
-      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   const std::vector<std::string> ids = AddPorts(2000);
    const ReplyRef whole = _client->Retrieve(Names(ids));
    for (const std::string& id : ids)
       _rights->Forbid(*_client, id, "System.Read");

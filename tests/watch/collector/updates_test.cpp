@@ -281,9 +281,7 @@ TEST_F(UpdatesTest, AWriterThatKeepsALockHoldsUpNobodyElse) {
 // Objects that are made for an answer count from then on, and a caller who has gone ends the work. Another
 // time the client gets all that it missed.
 TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
-   std::vector<std::string> ids;
-   for (int i = 0; i < 2000; i++)
-      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   const std::vector<std::string> ids = AddPorts(2000);
    for (int i = 0; i < 10; i++)
       Watch(ids);
    const std::function<ReplyRef()> calls[] = {[this] { return _client->Check(""); },
@@ -305,9 +303,7 @@ TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
 // The filter still holds the rest of an answer that nobody got.
 TEST_F(UpdatesTest, AnAnswerThatIsGivenUpTakesNothingWithIt) {
    Tavor::SetPropertyCollectorConfig({-1, -1});
-   std::vector<std::string> ids;
-   for (int i = 0; i < 2000; i++)
-      _network.Add(ids.emplace_back("port" + std::to_string(i)))->Set("name", Text("x"));
+   const std::vector<std::string> ids = AddPorts(2000);
    Watch(ids);
    for (const bool isContinued : {false, true}) {
       SCOPED_TRACE(isContinued);
