@@ -414,14 +414,12 @@ TEST(HttpClient, AForkedChildMakesNoRequestsAndLeavesItsParentsAlone) {
    const pid_t child = fork();
    if (child == 0) {
       alarm(20);
-      bool isRefused = false;
-      try {
-         Send(agent);
-      } catch (const InvalidStateException&) {
-         isRefused = true;
-      }
-      Await(agent, item, 0);  // ends it, as destructors do when the child exits
-      _exit(isRefused ? 0 : 1);
+      Ref<ClientResponse> response;
+      EXPECT_THROW(Send(agent), InvalidStateException);
+      EXPECT_THROW(agent->WaitForResponse(item, -1, response), InvalidStateException);
+      EXPECT_FALSE(item->Terminate(nullptr));
+      agent->Reset();  // as destructors do when the child exits
+      _exit(HasFailure());
    }
    int status = 0;
    waitpid(child, &status, 0);

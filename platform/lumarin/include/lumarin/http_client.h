@@ -32,8 +32,9 @@
 //
 // One thread at a time uses a request or a response. All else works on any thread and at any time, also
 // before main and in exit handlers. But a child that was forked after its parent had used the thread pool, a
-// timer or a connection makes no requests: SendRequest and WaitForResponse throw InvalidStateException there,
-// and the parent's connections are left alone. Durations are microseconds; -1 means no limit.
+// timer, a connection or a request makes no requests: SendRequest and WaitForResponse throw
+// InvalidStateException there, and the parent's requests and connections are left alone. Durations are
+// microseconds; -1 means no limit.
 
 namespace LUMARIN_PUBLIC Lumarin {
 namespace Http {

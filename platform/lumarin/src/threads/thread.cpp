@@ -94,13 +94,17 @@ void StartThread(Functor<void> run) {
 }
 
 bool StartServingThread(void* (*run)(void*), void* argument) {
-   static const int isRegistered = pthread_atfork(nullptr, nullptr, [] { hasLostServingThreads = true; });
-   (void)isRegistered;
+   NoteServingThread();
    return StartDetachedThread(run, argument);
 }
 
 bool HasLostServingThreads() {
    return hasLostServingThreads;
+}
+
+void NoteServingThread() {
+   static const int isRegistered = pthread_atfork(nullptr, nullptr, [] { hasLostServingThreads = true; });
+   (void)isRegistered;
 }
 
 namespace System {

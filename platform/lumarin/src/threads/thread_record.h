@@ -43,4 +43,8 @@ bool StartServingThread(void* (*run)(void*), void* argument);
 // would never be done here.
 bool HasLostServingThreads();
 
+// Makes that true in children that are forked from now on. Comes before a serving thread that is started in
+// another way.
+void NoteServingThread();
+
 }  // namespace Lumarin

@@ -38,8 +38,6 @@ bool ClientConnection::IsQuiet() const {
 }
 
 void ClientConnection::Close() {
-   if (HasLostServingThreads())
-      return;
    const Ref<ClientConnection> self(this);
    SetUser(nullptr);
    UnwatchSocket(GetSocket());
@@ -138,7 +136,7 @@ void ConnectionPool::ServeWaiting() {
 
 void ConnectionPool::Reset(Route* route, bool forGood) {
    if (HasLostServingThreads())
-      return;  // the lock may be lost, too
+      return;  // the connections are the parent's, and the lock may be lost
    const std::lock_guard<std::mutex> lock(_lock);
    ++route->_resets;
    route->_isAbandoned = forGood;

@@ -57,8 +57,7 @@ public:
    // Whether the server has neither closed it nor sent anything.
    bool IsQuiet() const;
 
-   // Wakes who waits on the socket. May release the last reference. Nothing in a forked child: the connection
-   // is its parent's.
+   // Wakes who waits on the socket. May release the last reference.
    void Close();
 
    void OnSocketEvent() override;

@@ -46,8 +46,10 @@ TcpConnectionSpec::Addresses TcpConnectionSpec::Resolve(int flags, std::string& 
 
 void TcpConnectionSpec::LookUp(const LookUpDone& done) {
    const std::lock_guard<std::mutex> lock(_lock);
-   if (_asking.empty())
+   if (_asking.empty()) {
+      NoteServingThread();  // later requests wait for it, too
       StartThread(MakeFunctor(this, &TcpConnectionSpec::RunLookUp));
+   }
    _asking.push_back(done);
 }
 
