@@ -36,7 +36,7 @@ void Answer(Request* request, Response* response) {
 // Leaves the process only so many descriptors.
 class FewDescriptors {
 public:
-   explicit FewDescriptors(int count) : _limit(FindFree() + count), _files(_limit) {}
+   explicit FewDescriptors(int count) : _limit(FindLimit(count)), _files(_limit) {}
 
    int Get() const { return _limit; }
    int CountFree() const {
@@ -47,10 +47,12 @@ public:
    }
 
 private:
-   static int FindFree() {
-      const int first = dup(STDERR_FILENO);
-      close(first);
-      return first;
+   // Some of the free ones may lie far below those in use.
+   static int FindLimit(int count) {
+      int file = 0;
+      for (; count > 0; ++file)
+         count -= fcntl(file, F_GETFD) < 0;
+      return file;
    }
 
    const int _limit;
