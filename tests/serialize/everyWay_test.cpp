@@ -146,7 +146,7 @@ bool CanBeStored(Any* value, bool lacksKey) {
    } catch (const Lumarin::NotInitializedException& e) {
       EXPECT_TRUE(lacksKey) << e.what();
    } catch (const Lumarin::InvalidArgumentException& e) {
-      EXPECT_THAT(e.what(), testing::HasSubstr("links that lead to too much"));
+      EXPECT_THAT(e.what(), testing::HasSubstr("too much that lies deep, or that links lead to"));
    }
    return false;
 }

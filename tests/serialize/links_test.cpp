@@ -221,9 +221,14 @@ TEST(StoredLinks, ALargeValueMayHaveManyLinks) {
       return teams;
    };
    EXPECT_NO_THROW(WriteStored(makeTeams(1000, 1), nullptr));
-   EXPECT_THROW(WriteStored(makeTeams(1, 1), nullptr), Lumarin::InvalidArgumentException);
-   EXPECT_THROW(WriteStored(makeTeams(1, 8), nullptr), Lumarin::InvalidArgumentException)
+   const Ref<DataArray<Net::Team>> teams = makeTeams(1, 1);
+   EXPECT_THROW(WriteStored(teams, nullptr), Lumarin::InvalidArgumentException);
+   EXPECT_THROW(WriteStored(makeTeams(1, 2), nullptr), Lumarin::InvalidArgumentException)
       << "small objects take much memory, but little of a request";
+   Ref<Net::Node> large = NewNode("large");
+   large->SetLabel(std::string(1000000, 'z'));
+   teams->Append(new Net::Team(NewDataArray(large.Get()), large, nullptr));
+   EXPECT_NO_THROW(WriteStored(teams, nullptr)) << "what stands after the links counts, too";
 
    leader->SetLabel({});
    EXPECT_NO_THROW(WriteStored(makeTeams(1, 1), nullptr));

@@ -23,8 +23,8 @@ namespace TAVOR_PUBLIC Tavor {
 // in force.
 //
 // A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was. So does one
-// with too much at a great depth: each key repeats the path to it, which may take 20 MB more than usual paths
-// do.
+// with too much at a great depth, since each key repeats the path to it: all may take 8 MB and 30 times what
+// the value takes in a request.
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version);
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,

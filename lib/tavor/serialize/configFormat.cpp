@@ -1,6 +1,7 @@
 #include "configFormat.h"
 
 #include <algorithm>
+#include <cstring>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include <qadel/core/faults.h>
 #include <tavor/printValue.h>
 #include <tavor/version.h>
+#include "textLimit.h"
 
 namespace Tavor {
 namespace {
@@ -19,9 +21,8 @@ namespace {
 const char* const SOURCE = "lib/tavor/serialize/configFormat";
 const char* const VERSION_KEY = "_tavor_config_serialize_version";
 
-// Each key repeats the path to it. What lies deep may take so much text beyond that of usual paths.
-const std::size_t USUAL_PATH_LENGTH = 400;
-const std::size_t MOST_DEEP_TEXT = 20000000;
+// Half the memory that a key takes, besides its path and its value.
+const std::size_t KEY_SIZE = 65;
 
 // How the view stores a value: each type as one of the five that views know.
 template<class T>
@@ -46,8 +47,9 @@ STORED_AS(std::string, std::string, String)
 
 class ConfigSerializeVisitor : public SerializeVisitor {
 public:
-   ConfigSerializeVisitor(bool serialize, Lumarin::Service::Config::View& view, const std::string& root)
-      : _serialize(serialize), _view(view) {
+   // `written` is null for a visitor that reads.
+   ConfigSerializeVisitor(Any* written, Lumarin::Service::Config::View& view, const std::string& root)
+      : _serialize(written != nullptr), _view(view), _text(written) {
       PushPath(root);
    }
 
@@ -184,15 +186,19 @@ private:
       _currentPath.pop_back();
    }
 
+   // Some characters become "%" and two digits in the store's text.
+   static std::size_t GetTextSize(const std::string& value) {
+      const auto isLong = [](unsigned char c) { return c < ' ' || c > '~' || std::strchr("\"%&<>", c); };
+      return value.size() + 2 * std::count_if(value.begin(), value.end(), isLong);
+   }
+   static std::size_t GetTextSize(double) { return 0; }
+
    template<class T>
    void Emit(const std::string& key, T value) {
       std::string path;
       path.reserve(_currentPath.back().size() + 1 + key.size());  // there may be millions
       path.append(_currentPath.back()).append(1, '/').append(key);
-      _deepText += path.size() - std::min(path.size(), USUAL_PATH_LENGTH);
-      if (_deepText > MOST_DEEP_TEXT)
-         throw Lumarin::InvalidArgumentException("too many values lie " +
-                                                 std::to_string(_currentPath.size() - 1) + " levels deep");
+      _text.Count(KEY_SIZE + path.size() + GetTextSize(value));
       _writes.push_back([this, path = std::move(path), value = std::move(value)]() mutable {
          (_view.*Stored<T>::set)(path, std::move(value));
       });
@@ -251,12 +257,12 @@ private:
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
    std::vector<std::function<void()>> _writes;  // one for each key, which gives its value away
-   std::size_t _deepText = 0;
+   TextLimit _text;
 };
 
 void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,
           ResultFilter* filter, Version* version, const WalkLimits& limits) {
-   ConfigSerializeVisitor visitor(false, view, root);
+   ConfigSerializeVisitor visitor(nullptr, view, root);
    try {
       DeserializeObject(result, &visitor, filter, version, limits);
    } catch (const Lumarin::NotInitializedException& e) {
@@ -279,7 +285,7 @@ const char* const ValueTag = "_value";
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version) {
-   ConfigSerializeVisitor visitor(true, view, root);
+   ConfigSerializeVisitor visitor(value, view, root);
    SerializeObject(value, &visitor, version);
    if (clear)
       view.Remove(root);

@@ -20,7 +20,6 @@ public:
 
    // These two throw `InvalidArgumentException`.
    ValueDepth Descend() { return ValueDepth(_depth); }
-   int GetDepth() const { return _depth; }
    void CheckLength(int length) const;
    void CheckItem(bool isPresent);  // throws `NotInitializedException`
 

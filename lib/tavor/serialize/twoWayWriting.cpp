@@ -11,8 +11,8 @@
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
 #include "tavor/values/throwFault.h"
+#include "textLimit.h"
 #include "twoWayWalk.h"
-#include "visitorBase.h"
 
 namespace Tavor {
 namespace {
@@ -20,43 +20,14 @@ namespace {
 // Flag of a walk: a required array without a value is passed over.
 const int SKIP_UNSET_ARRAYS = 1;
 
-// A link is written as the object that it leads to, with all that this links to: a few objects could become
-// endlessly many. So much text may come of links, and some for each byte that the value takes in a request.
-const unsigned long long MOST_LINKED_TEXT = 8000000;
-const int LINKED_TEXT_FOR_A_BYTE = 25;
-
-// How long a value is in a request, at least. Links are short there.
-class RequestMeter : public SerializationVisitorBase {
-public:
-   static unsigned long long Measure(Any* value) {
-      const Lumarin::Ref<RequestMeter> meter(new RequestMeter());
-      try {
-         SerializeObj(value, meter, 0);
-      } catch (const Lumarin::Exception&) {
-         // It may lack what the version doesn't know.
-      }
-      return meter->_size;
-   }
-
-   void BeginDataObject(Field*, Any*) override { _size += TAG; }
-   void StringValue(Field*, const std::string& value) override { _size += TAG + value.size(); }
-   void BinaryValue(Field*, const Binary& value) override { _size += TAG + value.size(); }
-   void MoRefValue(Field*, MoRef* value) override { _size += TAG + value->GetId().size(); }
-   void LinkValue(Field*, const std::string& key) override { _size += TAG + key.size(); }
-
-private:
-   static const int TAG = 4;
-   unsigned long long _size = TAG;
-};
-
 class Serializer {
 public:
    Serializer(Any* root, SerializeVisitor* visitor, Version* version, int flags)
-      : _root(root),
-        _visitor(visitor),
+      : _visitor(visitor),
         _observer(dynamic_cast<PropertyObserver*>(visitor)),
         _version(version),
-        _flags(flags) {}
+        _flags(flags),
+        _linkedText(root) {}
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
       const ValueDepth level = _limits.Descend();
@@ -83,17 +54,9 @@ public:
    }
 
 private:
-   // Text that a link leads to; a store repeats the path to it.
    void CountIfLinked(std::size_t size) {
-      if (_openLinks == 0)
-         return;
-      _linkedText += 50 + 10 * _limits.GetDepth() + size;
-      if (_linkedText <= MOST_LINKED_TEXT)
-         return;
-      if (_rootSize == 0)
-         _rootSize = RequestMeter::Measure(_root);
-      if (_linkedText > MOST_LINKED_TEXT + LINKED_TEXT_FOR_A_BYTE * _rootSize)
-         throw Lumarin::InvalidArgumentException("links that lead to too much");
+      if (_openLinks > 0)
+         _linkedText.Count(50 + size);
    }
 
    // By value: the visitor gets a copy that it may change.
@@ -293,15 +256,13 @@ private:
       _visitor->EndArray(&referrer, itemType);
    }
 
-   Any* const _root;
    SerializeVisitor* const _visitor;
    PropertyObserver* const _observer;  // the visitor, or null
    const Lumarin::Ref<Version> _version;
    const int _flags;
    WalkLimits _limits;
    int _openLinks = 0;  // those that lead to what is being written
-   unsigned long long _linkedText = 0;
-   unsigned long long _rootSize = 0;  // in a request; 0 until somebody asks
+   TextLimit _linkedText;
 };
 
 }  // namespace
