@@ -258,6 +258,30 @@ TEST(StoredValue, ManyValuesMayLieDeepButNotEndlesslyMany) {
    EXPECT_THROW(WriteStored(makeNodes(50000), nullptr), Lumarin::InvalidArgumentException);
 }
 
+// How much may be stored goes by how long the value is in a request.
+TEST(StoredValue, WhatTakesMuchOfARequestMayBeStored) {
+   const auto nest = [](Ref<Any> value, int depth) {
+      for (; depth > 0; depth--) {
+         const Ref<Store::Optionals> holder = new Store::Optionals();
+         holder->SetAnything(value);
+         value = holder;
+      }
+      return value;
+   };
+   EXPECT_THROW(WriteStored(nest(new Array<int>(30000), 90), nullptr), Lumarin::InvalidArgumentException)
+      << "each is only <a>0</a>";
+
+   const Ref<DataArray<Any>> typed = new DataArray<Any>();
+   for (int i = 0; i < 20000; i++)
+      typed->Append(new Array<int>());
+   EXPECT_NO_THROW(WriteStored(nest(typed, 25), nullptr)) << "each names its type";
+
+   const Ref<Store::Full> fault = new Store::Full();
+   fault->SetRoom("a");
+   fault->SetMsg(std::string(9000000, 'x'));
+   EXPECT_NO_THROW(WriteStored(fault, nullptr));
+}
+
 TEST(StoredValue, TheWriterRefusesMoreNullItemsThanTheReaderTakes) {
    Ref<DataArray<Net::Node>> nodes = new DataArray<Net::Node>(100000);
    EXPECT_EQ(FailToRead(WriteStored(nodes, nullptr)), "");

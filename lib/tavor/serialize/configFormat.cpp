@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -48,8 +49,9 @@ STORED_AS(std::string, std::string, String)
 class ConfigSerializeVisitor : public SerializeVisitor {
 public:
    // `written` is null for a visitor that reads.
-   ConfigSerializeVisitor(Any* written, Lumarin::Service::Config::View& view, const std::string& root)
-      : _serialize(written != nullptr), _view(view), _text(written) {
+   ConfigSerializeVisitor(Any* written, Lumarin::Service::Config::View& view, const std::string& root,
+                          Version* version)
+      : _serialize(written != nullptr), _view(view), _text(written, version) {
       PushPath(root);
    }
 
@@ -256,13 +258,13 @@ private:
    Lumarin::Service::Config::View& _view;
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
-   std::vector<std::function<void()>> _writes;  // one for each key, which gives its value away
+   std::deque<std::function<void()>> _writes;  // one for each key, which gives its value away
    TextLimit _text;
 };
 
 void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,
           ResultFilter* filter, Version* version, const WalkLimits& limits) {
-   ConfigSerializeVisitor visitor(nullptr, view, root);
+   ConfigSerializeVisitor visitor(nullptr, view, root, version);
    try {
       DeserializeObject(result, &visitor, filter, version, limits);
    } catch (const Lumarin::NotInitializedException& e) {
@@ -285,7 +287,7 @@ const char* const ValueTag = "_value";
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version) {
-   ConfigSerializeVisitor visitor(value, view, root);
+   ConfigSerializeVisitor visitor(value, view, root, version);
    SerializeObject(value, &visitor, version);
    if (clear)
       view.Remove(root);

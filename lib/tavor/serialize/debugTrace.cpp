@@ -46,8 +46,9 @@ public:
       MessageFormatter::Print(_writer, "End(type=%1)\n", GetTypeName(type));
    }
 
-   void BeginProperty(DataObject* object, DataProperty* property) override {
+   bool BeginProperty(DataObject* object, DataProperty* property) override {
       _scopes.push_back(_scopes.back().Enter(object, property));
+      return true;
    }
    void EndProperty() override { _scopes.pop_back(); }
 

@@ -3,6 +3,7 @@
 #include <cstddef>
 
 #include <tavor/any.h>
+#include <tavor/version.h>
 
 namespace Tavor {
 
@@ -10,7 +11,7 @@ namespace Tavor {
 // what they lead to. A short request could make endlessly much of that.
 class TextLimit {
 public:
-   explicit TextLimit(Any* value) : _value(value) {}
+   TextLimit(Any* value, Version* version) : _value(value), _version(version) {}
 
    // Throws `InvalidArgumentException` beyond 8 MB and 30 times what the value takes in a request.
    void Count(std::size_t size) {
@@ -23,6 +24,7 @@ private:
    void Extend();
 
    Any* const _value;
+   Version* const _version;
    bool _isExtended = false;
    unsigned long long _most = 8000000;
    unsigned long long _size = 0;

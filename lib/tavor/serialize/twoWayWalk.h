@@ -36,7 +36,8 @@ void DeserializeObject(Lumarin::Ref<Any>& result, SerializeVisitor* visitor, Res
 // For a visitor that needs more than the names of the properties: the writing walk tells it where it is.
 class PropertyObserver {
 public:
-   virtual void BeginProperty(DataObject* object, DataProperty* property) = 0;
+   // False passes over the property, without its end.
+   virtual bool BeginProperty(DataObject* object, DataProperty* property) = 0;
    virtual void EndProperty() = 0;
 
 protected:

@@ -27,7 +27,7 @@ public:
         _observer(dynamic_cast<PropertyObserver*>(visitor)),
         _version(version),
         _flags(flags),
-        _linkedText(root) {}
+        _linkedText(root, version) {}
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
       const ValueDepth level = _limits.Descend();
@@ -119,8 +119,8 @@ private:
    }
 
    void WriteObservedProperty(DataProperty* property, DataObject* object) {
-      if (_observer != nullptr)
-         _observer->BeginProperty(object, property);
+      if (_observer != nullptr && !_observer->BeginProperty(object, property))
+         return;
       WriteProperty(property, object);
       if (_observer != nullptr)
          _observer->EndProperty();
