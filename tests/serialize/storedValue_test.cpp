@@ -201,6 +201,41 @@ TEST(StoredValue, ASaveThatFailsChangesNothing) {
    EXPECT_EQ(store.GetText(), before);
 }
 
+// A view with room for a few numbers.
+class SmallView : public Lumarin::Service::Config::View, public Lumarin::ObjectImpl {
+public:
+   explicit SmallView(View& view) : _view(&view) {}
+
+   bool GetInt(const std::string&, int&) override { return false; }
+   bool GetLong(const std::string&, long long&) override { return false; }
+   bool GetBool(const std::string&, bool&) override { return false; }
+   bool GetDouble(const std::string&, double&) override { return false; }
+   bool GetString(const std::string&, std::string&) override { return false; }
+   void SetInt(const std::string& key, int value) override {
+      if (_room-- == 0)
+         throw std::bad_alloc();
+      _view->SetInt(key, value);
+   }
+   void SetLong(const std::string&, long long) override {}
+   void SetBool(const std::string&, bool) override {}
+   void SetDouble(const std::string&, double) override {}
+   void SetString(const std::string& key, std::string value) override { _view->SetString(key, value); }
+   void Remove(const std::string& key) override { _view->Remove(key); }
+   bool GetSection(const std::string&, Ref<View>&) override { return false; }
+
+private:
+   const Ref<View> _view;
+   int _room = 4;
+};
+
+TEST(StoredValue, HalfAValueIsNeverStored) {
+   StoredText store;
+   SmallView view(store.GetView());
+   EXPECT_THROW(SerializeObjectToConfig(new Array<int>({1, 2, 3, 4, 5, 6}), view, "v", true, nullptr),
+                std::bad_alloc);
+   EXPECT_EQ(store.GetText(), "<config></config>");
+}
+
 // Each kind of field counts the levels in its own way, so each is tried at the end of chains near the limit.
 TEST(StoredValue, TheWriterRefusesTheDepthThatTheReaderWould) {
    const auto makeOptionals = [](auto setter, auto value) {

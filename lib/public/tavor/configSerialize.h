@@ -24,7 +24,7 @@ namespace TAVOR_PUBLIC Tavor {
 //
 // A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was. So does one
 // with too much at a great depth, since each key repeats the path to it: all may take 8 MB and 30 times what
-// the value takes in a request.
+// the value takes in a request. When the view itself fails halfway, nothing is left below `root`.
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version);
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,

@@ -293,7 +293,12 @@ void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, c
       view.Remove(root);
    if (version != nullptr)
       view.SetString(VERSION_KEY, version->ToString());
-   visitor.Commit();
+   try {
+      visitor.Commit();
+   } catch (...) {  // no memory is left: half a value would be read as a whole one
+      view.Remove(root);
+      throw;
+   }
 }
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
