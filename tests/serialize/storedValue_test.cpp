@@ -231,8 +231,8 @@ private:
 TEST(StoredValue, HalfAValueIsNeverStored) {
    StoredText store;
    SmallView view(store.GetView());
-   EXPECT_THROW(SerializeObjectToConfig(new Array<int>({1, 2, 3, 4, 5, 6}), view, "v", true, nullptr),
-                std::bad_alloc);
+   const Ref<Any> numbers = new Array<int>({1, 2, 3, 4, 5, 6});
+   EXPECT_THROW(SerializeObjectToConfig(numbers, view, "v", true, nullptr), std::bad_alloc);
    EXPECT_EQ(store.GetText(), "<config></config>");
 }
 
