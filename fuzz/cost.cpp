@@ -16,27 +16,30 @@
 
 #include "cost/costlyRun.h"
 
-static const std::size_t STEPS = 1024, POWERS = 32;
+static const std::size_t STEPS = 4096, POWERS = 32;
 [[gnu::used, gnu::section("__libfuzzer_extra_counters")]] static std::uint8_t counters[STEPS * POWERS];
 
-// Half the powers are for memory, half for time.
-static void Count(const std::string& step, double cost, std::size_t first) {
-   if (cost > 1)
-      counters[std::hash<std::string>()(step) % STEPS * POWERS + first +
-               std::min<std::size_t>(POWERS / 2 - 1, std::log2(cost))] = 1;
+// Notes the share that a step takes of what is allowed: apart for small and large requests, as these cost
+// much in other ways.
+static void Count(const Test::StepCost& cost, double share, std::size_t first) {
+   if (share > 0.05)
+      counters[(std::hash<std::string>()(cost.step) + std::ilogb(cost.sent + 1)) % STEPS * POWERS + first +
+               std::min<std::size_t>(POWERS / 2 - 1, std::log2(share * 20))] = 1;
 }
 
-extern "C" std::size_t LLVMFuzzerMutate(std::uint8_t* data, std::size_t size, std::size_t most);
-
-// Changes a byte or two, or begins anew. Hardly any request uses up more than these bytes.
+// Makes a few choices anew, the first ones mostly, or all from some place on. Hardly any request uses up more
+// than these bytes.
 extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t size, std::size_t most,
                                                unsigned seed) {
    most = std::min<std::size_t>(most, 100);
    size = std::min(size, most);
-   if (seed % 8 != 0 && size > 1)
-      return LLVMFuzzerMutate(data, size, most);
    std::mt19937 random(seed);
-   std::generate(data, data + most, random);
+   if (size > 1 && random() % 4 != 0) {
+      for (int changes = 1 + random() % 4; changes > 0; changes--)
+         data[random() % (1 + random() % size)] = random();
+      return size;
+   }
+   std::generate(data + random() % 8 * size / 8, data + most, random);
    return most;
 }
 
@@ -45,11 +48,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
    static std::map<std::string, double> most;
    counters[0] = 1;  // without any, the fuzzer takes the program for one that has none
    for (const Test::StepCost& cost : Test::CostlyRun(*host, data, size).Play()) {
-      const double memory = cost.GetMemoryForRequest() / (cost.sent + 10000);
-      const double time = cost.GetSecondsForRequest() * 1e6 / (cost.sent + 50000);
-      Count(cost.step, memory, 0);
-      Count(cost.step, time * 20, POWERS / 2);
-      const double score = std::max(memory / 60, time / 0.5);  // an honest request takes 0.1 us a byte
+      const double memory = cost.GetMemoryShare();
+      const double time = cost.GetSecondsForRequest() / (0.25 + 5e-7 * cost.sent);
+      Count(cost, memory, 0);
+      Count(cost, time, POWERS / 2);
+      const double score = std::max(memory, time);
       if (score > 1 && score > 1.5 * most[cost.step]) {
          most[cost.step] = score;
          std::fprintf(stderr, "%s: %.0f MB, %.2f s for %.1f KB\n", cost.step.c_str(), cost.memory / 1e6,

@@ -14,17 +14,14 @@ extern "C" const char* __asan_default_options() {
 namespace Test {
 namespace {
 
-// That any request may take, and the text that its links may lead to.
-const double FREE_MEMORY = 25e6;
-
 class SmallRequests : public testing::Test {
 protected:
    void Play(const std::string& input) {
       static auto* const host = new CostlyHost();
       CostlyRun run(*host, reinterpret_cast<const std::uint8_t*>(input.data()), input.size());
       for (const StepCost& cost : run.Play())
-         EXPECT_LE(cost.GetMemoryForRequest(), FREE_MEMORY + 60.0 * cost.sent)
-            << cost.step << ", for " << cost.sent << " bytes and an answer of " << cost.received;
+         EXPECT_LE(cost.GetMemoryShare(), 1) << cost.step << " took " << cost.memory << " bytes for "
+                                             << cost.sent << " and an answer of " << cost.received;
    }
 };
 

@@ -248,6 +248,8 @@ struct StepCost {
    // What was taken beyond the answer: that counts for the server's ceiling, and the client here keeps it
    // too.
    double GetMemoryForRequest() const { return std::max(0.0, memory - 6.0 * received); }
+   // Of the memory that is allowed: some for any request, and some for each byte.
+   double GetMemoryShare() const { return GetMemoryForRequest() / (25e6 + 60.0 * sent); }
    double GetSecondsForRequest() const { return std::max(0.0, seconds - 5e-8 * received); }
 };
 
@@ -264,7 +266,7 @@ public:
       static constexpr std::size_t ROOMS[] = {5000, 500000, 20000, 80000};
       _room = _shapes.ChooseFrom(ROOMS);
       _version = _shapes.IsOneIn(6) ? _host.older : _host.newer;
-      _hasCrowd = _shapes.IsOneIn(8);
+      _hasCrowd = _shapes.IsOneIn(16);
 
       typedef void (CostlyRun::*Way)();
       static constexpr Way WAYS[] = {
@@ -272,7 +274,7 @@ public:
          &CostlyRun::Echo,    &CostlyRun::SendHeader,    &CostlyRun::SendSigned, &CostlyRun::SendSigned,
          &CostlyRun::Collect, &CostlyRun::Collect,       &CostlyRun::Browse,     &CostlyRun::PostForm,
          &CostlyRun::Query,   &CostlyRun::SetByDatabase, &CostlyRun::Set,        &CostlyRun::Set,
-         &CostlyRun::Set};
+         &CostlyRun::PostForm};
       (this->*_shapes.ChooseFrom(WAYS))();
       _host.Reset();
       return std::move(_costs);
@@ -497,6 +499,8 @@ private:
          _host.database->Invoke_Task(_host.device->_GetRef(), method, arguments, nullptr, result);
          return 0;
       });
+      // The database and its client are in this process, too.
+      _costs.back().memory = _costs.back().memory * 2 / 3;
    }
 
    // A client with a thousand filters, who looks only once: all that it could see would take too long.

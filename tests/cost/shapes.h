@@ -48,7 +48,7 @@ public:
       _counter = _keyCount = 0;
       _longTexts = 1;
       _longLists = 2;
-      _depth = IsOneIn(4) ? ChooseCount(90) : 0;
+      _depth = IsOneIn(4) ? Choose(90) : 0;
    }
    std::string End() { return std::move(_text); }
 
@@ -65,8 +65,12 @@ public:
 
    // An element that says its type, as it needs none around it.
    void AddAny(const std::string& tag) {
-      static const std::vector<Tavor::Type*> types = FindTypes({"cost.", "qadel.query.", ""});
-      Tavor::Type* type = types[Choose(static_cast<int>(types.size()))];
+      // Half of them simple, and of each kind.
+      static const std::vector<Tavor::Type*> types = FindTypes({"cost."});
+      static const std::vector<Tavor::DataField*> kinds =
+         GetFields(Tavor::GetTypeMap()->GetType("cost.EveryKindOfField"));
+      Tavor::Type* type = IsOneIn(2) ? kinds[Choose(static_cast<int>(kinds.size()))]->GetType()
+                                     : types[Choose(static_cast<int>(types.size()))];
       if (!type->IsVisible(_version))
          type = types[0];
       AddValue(IsOneIn(3) ? type->GetArrayType() : type, tag, true);
@@ -112,6 +116,7 @@ public:
          case 4: return Repeated(ChooseFrom(UNITS), ChooseCount(IsFull() ? 3 : 300)) + number;
          case 5:
          case 6:
+         case 7:
             if (_longTexts > 0) {
                _longTexts--;
                const std::size_t share = 2 + Choose(6);
@@ -229,11 +234,15 @@ private:
             AddValue(itemType, tag, false);
       };
       _isLinkable = field->IsLinkable();
-      if (auto* array = dynamic_cast<Tavor::ArrayType*>(type))
+      if (auto* array = dynamic_cast<Tavor::ArrayType*>(type)) {
+         // On the way down, a short list leaves room for what stands deep.
+         Tavor::Type* itemType = array->GetItemType();
+         const bool leadsOn = _depth > 0 && !field->IsLink() && FindOpen(itemType) != _open.rend();
          Repeat(
-            _room / 6, [&] { addOne(array->GetItemType()); }, field->IsOptional() ? 0 : 1);
-      else
+            leadsOn ? 2 : _room / 6, [&] { addOne(itemType); }, leadsOn || !field->IsOptional());
+      } else {
          addOne(type);
+      }
    }
 
    // The key of an object that stands near.
@@ -259,7 +268,9 @@ private:
                AddElement("localizedMessage", "", [&] { _text += MakeText(); });
             });
          case Tavor::Type::KIND_MANAGED_OBJECT: {
-            const std::string id = IsOneIn(12) ? MakeText() : ChooseFrom(IDS);
+            std::string id = MakeText();  // as for strings: a long one can become an id by one other choice
+            if (id.size() < 20)
+               id = ChooseFrom(IDS);
             return AddElement(tag, says("ManagedObjectReference") + " type=\"Device\"", [&] { _text += id; });
          }
          case Tavor::Type::KIND_ARRAY: {
@@ -287,7 +298,7 @@ private:
       switch (kind) {
          case Tavor::Type::KIND_BOOLEAN: return Choose(2) ? "true" : "false";
          case Tavor::Type::KIND_DATE_TIME: return "2013-03-05T14:07:09Z";
-         case Tavor::Type::KIND_BINARY: return Repeated("AAAA", ChooseCount(_room / 4));
+         case Tavor::Type::KIND_BINARY: return Repeated("AAAA", MakeText().size());
          case Tavor::Type::KIND_TYPE_NAME: return IsOneIn(8) ? MakeText() : ChooseFrom(TYPE_NAMES);
          case Tavor::Type::KIND_METHOD_NAME: return IsOneIn(2) ? MakeText() : "Echo";
          case Tavor::Type::KIND_PROPERTY_PATH: return IsOneIn(8) ? MakeText() : MakePath();
@@ -297,11 +308,15 @@ private:
       }
    }
 
+   std::vector<OpenObject>::reverse_iterator FindOpen(Tavor::Type* type) {
+      return std::find_if(_open.rbegin(), _open.rend(),
+                          [type](const OpenObject& object) { return object.type == type; });
+   }
+
    // An object within one of its type may look like that one, which again holds one: so values become deep.
    void AddObject(Tavor::Type* declared, const std::string& tag, bool saysType) {
       Tavor::DataObjectType* type = ChooseSubtype(dynamic_cast<Tavor::DataObjectType*>(declared));
-      const auto outer = std::find_if(_open.rbegin(), _open.rend(),
-                                      [type](const OpenObject& object) { return object.type == type; });
+      const auto outer = FindOpen(type);
       const std::size_t next = position;
       const bool looksLikeOuter = _depth > 0 && outer != _open.rend();
       if (looksLikeOuter) {
