@@ -302,13 +302,14 @@ private:
          _shapes.AddAny("value");
          const std::string text = InsertInTag(_shapes.End(), NAMESPACES);
          Lumarin::RefVector<Any> arguments(1);
+         std::size_t size;  // of what a client sends there
          try {
             Tavor::DeserializeSoapToObject(text, arguments[0], _host.newer, Tavor::GetType<Any>(), nullptr);
+            size = WriteStored(arguments[0], nullptr).size();
          } catch (const Lumarin::Exception&) {
             return;
          }
-         CallByDatabase("call", text.size(), Tavor::GetMoType<Cost::Device>()->GetMethod("setExtra"),
-                        arguments);
+         CallByDatabase("call", size, Tavor::GetMoType<Cost::Device>()->GetMethod("setExtra"), arguments);
       });
       ReadBack("device", "extra");
    }
