@@ -29,6 +29,12 @@ bool AreEqual(Any* a, Any* b, unsigned flags) {
    return areLinks ? Differ::AreLinksEqual(a, b) : Differ(false).DiffAnyObjects(a, b, flags & F_LINK);
 }
 
+// Whether two items are equal, as the values see it. Others may be, too: the walk goes there next. To compare
+// them by a walk here would compare what is deep again and again, on each level above it.
+bool AreAlike(Any* a, Any* b, unsigned flags) {
+   return flags & F_LINK ? AreEqual(a, b, flags) : AreEqualAnysInt(a, b, 0, false);
+}
+
 // The items that have one key in the old and in the new array. Where a key stands twice, the last item has
 // it.
 struct Match {
@@ -61,7 +67,7 @@ std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems
       standsTwice |= std::exchange(table[newItems.GetKey(i)].newIndex, i) != NONE;
    for (int i = 0; i < oldCount; i++)
       if (findInPlace(i) == NONE ||
-          !AreEqual(oldItems.GetItem(i), newItems.GetItem(findInPlace(i)), itemFlags))
+          !AreAlike(oldItems.GetItem(i), newItems.GetItem(findInPlace(i)), itemFlags))
          table.try_emplace(oldItems.GetKey(i));
    // An item that stayed as it was may have one of these keys too.
    for (int i = 0; i < oldCount && !table.empty(); i++)
