@@ -29,9 +29,9 @@ bool AreEqual(Any* a, Any* b, unsigned flags) {
    return areLinks ? Differ::AreLinksEqual(a, b) : Differ(false).DiffAnyObjects(a, b, flags & F_LINK);
 }
 
-// Whether two items are equal, as the values see it. Others may be, too: the walk goes there next. To compare
-// them by a walk here would compare what is deep again and again, on each level above it.
-bool AreAlike(Any* a, Any* b, unsigned flags) {
+// Whether two items are equal, as the values see it. Others may be, too: the walk goes there next. It is a
+// quick look, because what is deep gets one for each level above it.
+bool AreSurelyEqual(Any* a, Any* b, unsigned flags) {
    return flags & F_LINK ? AreEqual(a, b, flags) : AreEqualAnysInt(a, b, 0, false);
 }
 
@@ -67,7 +67,7 @@ std::vector<Match> MatchItems(const ItemKeys& oldItems, const ItemKeys& newItems
       standsTwice |= std::exchange(table[newItems.GetKey(i)].newIndex, i) != NONE;
    for (int i = 0; i < oldCount; i++)
       if (findInPlace(i) == NONE ||
-          !AreAlike(oldItems.GetItem(i), newItems.GetItem(findInPlace(i)), itemFlags))
+          !AreSurelyEqual(oldItems.GetItem(i), newItems.GetItem(findInPlace(i)), itemFlags))
          table.try_emplace(oldItems.GetKey(i));
    // An item that stayed as it was may have one of these keys too.
    for (int i = 0; i < oldCount && !table.empty(); i++)

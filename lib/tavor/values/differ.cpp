@@ -41,8 +41,8 @@ bool Differ::DiffAnyObjects(Any* a, Any* b, bool byKey) const {
 }
 
 bool Differ::DiffDataObjects(DataObject* a, DataObject* b) const {
-   if (_asksValues && a->_IsEqual(b, false))
-      return true;
+   if (_asksValues)  // once, at the top: else what is deep would be compared on each level
+      return a->_IsEqual(b, false) || Differ(_partial, false).DiffDataObjects(a, b);
    for (DataProperty* property : a->_GetDataType()->GetProperties())
       if (!DiffProperty(property, a, b))
          return false;

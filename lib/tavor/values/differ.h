@@ -7,8 +7,8 @@
 // objects are compared by their keys alone, as links are.
 //
 // The walk copies every text that it reads. A data object's own comparison is several times as fast, and
-// stricter (about the message of a fault, the type of a link): with `asksValues`, what that finds equal is
-// not walked. In partial comparisons it is the laxer one, and never asked.
+// stricter (about the message of a fault, the type of a link): with `asksValues`, only what that finds
+// different is walked. In partial comparisons it is the laxer one, and never asked.
 
 #include <string>
 
