@@ -118,6 +118,12 @@ TEST_P(Calls, AFailedCallIsDumpedWithoutItsSecrets) {
    EXPECT_THAT(log.GetLines(), testing::Contains("8 : Arg port:\n"));
 }
 
+TEST_P(Calls, OfAHugeArgumentTheDumpHasTheStart) {
+   CapturedLog log;
+   EXPECT_THROW(client->Login(std::string(1500000, 'x'), "", "", nullptr), Rack::Overheated::Exception);
+   EXPECT_THAT(log.GetLines(), testing::Contains("8 : Arg user:\n\"" + std::string(999999, 'x')));
+}
+
 TEST_P(Calls, CancelledAndAsynchronousCallsAreNotDumpedAsWarnings) {
    CapturedLog log;
    Later later;

@@ -22,6 +22,10 @@ using Lumarin::Service::Logger;
 
 const char* const SOURCE = "lib/tavor/database/caller";
 
+// Characters of an argument in the log. Each line of a value is indented, and has one for each unset field:
+// what lies deep has hundreds of times the text that it had in a request.
+const int MOST_SHOWN = 1000000;
+
 const int UNREACHABLE_CODES[] = {DORN_TREE_GONE, -33, -32, -31, DORN_NOT_SERVED};
 
 Ref<DornCallbackRegistry> GetRegistry(DornSvc* svc) {
@@ -71,7 +75,7 @@ Ref<MethodFault> GetFault(DornWire& wire, const std::string& entry) {
 std::string ShowArgument(DataField* parameter, Any* value) {
    if (IsSecretField(parameter))
       return std::string(NOT_SHOWN) + '\n';
-   return value != nullptr ? Lumarin::PrintFormatter::PrintToString(PrintValue(value))
+   return value != nullptr ? Lumarin::PrintFormatter::PrintToString(PrintValue(value, MOST_SHOWN))
                            : FormatObject(nullptr, F_HIDE_SECRETS);
 }
 
