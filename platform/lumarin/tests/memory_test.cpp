@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <lumarin/http_client.h>
+#include <lumarin/shared_lock.h>
 #include <lumarin/thread.h>
 
 #include "http_fixture.h"
@@ -34,6 +35,38 @@ public:
    explicit ScarceMemory(int rate) { isTester = true, failureRate = rate; }
    ~ScarceMemory() { failureRate = 0, isTester = false; }
 };
+
+// The first timer of a process brings the queue of timers into being.
+TEST(ThreadPool, ATimerThatFoundNoMemoryIsNotKept) {
+   const auto held = std::make_shared<int>();
+   int failed = 0;
+   failureRate = 2;
+   for (int i = 0; i < 20; ++i) {
+      try {
+         Ref<System::ScheduledItem> timer;
+         System::GetThreadPool()->ScheduleTimer([held](System::ScheduledItem*) {}, 10000000, timer);
+         timer->Cancel();
+      } catch (const std::bad_alloc&) {
+         ++failed;
+      }
+   }
+   failureRate = 0;
+   EXPECT_GT(failed, 0);
+   EXPECT_EQ(1, held.use_count());
+}
+
+TEST(SharedLock, WaitingNeedsNoMemory) {
+   Detail::SharedLock lock;
+   lock.LockShared();
+   const ScarceMemory none(1);
+   std::thread writer([&lock] {
+      lock.LockExclusive();
+      lock.UnlockExclusive();
+   });
+   std::this_thread::sleep_for(std::chrono::milliseconds(20));
+   lock.UnlockShared();
+   writer.join();
+}
 
 // Whatever fails, it ends one request or one connection: the client hears of it, and the next one is served.
 TEST_F(HttpServerTest, MemoryThatRunsOutEndsOnlyAConnection) {

@@ -1,8 +1,10 @@
 #include <lumarin/shared_lock.h>
 
+#include <array>
 #include <condition_variable>
 #include <cstdint>
 
+#include "base/lasting.h"
 #include "spin.h"
 
 namespace Lumarin {
@@ -29,9 +31,8 @@ struct WaitingRoom {
 };
 
 WaitingRoom& GetRoom(const void* sharedLock) {
-   const std::size_t ROOMS = 64;
-   static WaitingRoom* const rooms = new WaitingRoom[ROOMS];
-   return rooms[reinterpret_cast<std::uintptr_t>(sharedLock) / 64 % ROOMS];
+   auto& rooms = GetLasting<std::array<WaitingRoom, 64>>();
+   return rooms[reinterpret_cast<std::uintptr_t>(sharedLock) / 64 % rooms.size()];
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "timer_queue.h"
 
 #include "base/foreign_call.h"
+#include "base/lasting.h"
 #include "thread_record.h"
 
 namespace Lumarin {
@@ -23,15 +24,6 @@ private:
    Deadline _nextLook = Deadline::ForTimeout(-1);  // until then the clock thread sleeps, if it is not woken
    std::condition_variable _wake;
 };
-
-namespace {
-
-TimerQueue& GetTimerQueue() {
-   static TimerQueue* const queue = new TimerQueue;
-   return *queue;
-}
-
-}  // namespace
 
 bool TimerQueue::Add(Timer* timer) {
    const std::lock_guard<std::mutex> lock(_lock);
@@ -83,7 +75,7 @@ void Timer::Arm(long long delay) {
       return;
    }
    _due = Deadline::After(delay);
-   if (!GetTimerQueue().Add(this))
+   if (!GetLasting<TimerQueue>().Add(this))
       DecRef();
 }
 
@@ -92,7 +84,7 @@ bool Timer::Cancel() {
       return false;
    // Released last, after the last use of this object: it may hold what holds the timer.
    const Functor<void, System::ScheduledItem*> done(std::move(_done));
-   if (GetTimerQueue().Remove(this))
+   if (GetLasting<TimerQueue>().Remove(this))
       DecRef();
    return true;
 }

@@ -12,6 +12,7 @@
 
 #include "base/deadline.h"
 #include "base/file_descriptor.h"
+#include "base/lasting.h"
 #include "thread_record.h"
 
 namespace Lumarin {
@@ -95,13 +96,6 @@ thread_local bool isRunningItem = false;
 // Changes under the queue's lock, and seldom: all threads read it.
 alignas(64) std::atomic<bool> isPoolWanted(false);
 
-// Never destroyed, and not on the heap: who first queues an item may have no memory left.
-WorkQueue& GetWorkQueue() {
-   alignas(WorkQueue) static char place[sizeof(WorkQueue)];
-   static WorkQueue* const queue = new (place) WorkQueue;
-   return *queue;
-}
-
 template<class T>
 T* Pop(T*& first) {
    T* const taken = first;
@@ -130,7 +124,7 @@ bool IsAsleep(pid_t thread) {
 }  // namespace
 
 void QueueWorkItem(WorkItem* item) {
-   GetWorkQueue().Add(item);
+   GetLasting<WorkQueue>().Add(item);
 }
 
 bool IsPoolWanted() {
@@ -221,7 +215,7 @@ void WorkQueue::StartServer() {
    static const pid_t owner = getpid();
    static const int isRegistered = std::atexit([] {
       if (getpid() == owner)
-         GetWorkQueue().Stop(EXIT_TIME);
+         GetLasting<WorkQueue>().Stop(EXIT_TIME);
    });
    (void)isRegistered;
 

@@ -6,6 +6,7 @@
 #include <lumarin/date_time.h>
 #include <boost/intrusive/list.hpp>
 
+#include "base/lasting.h"
 #include "connection.h"
 
 namespace Lumarin {
@@ -31,18 +32,13 @@ struct Claim::Crowd {
    std::atomic<long long> endedBytes{0};  // not among them
 };
 
-Claim::Crowd& Claim::GetCrowd() {
-   static auto* const crowd = new Crowd;
-   return *crowd;
-}
-
 Claim::~Claim() {
    AddEndedBytes(-_endedBytes);
 }
 
 void Claim::Begin() {
    _came = _lastMove = _moveBefore = System::GetMonotonicTime();
-   Crowd& crowd = GetCrowd();
+   Crowd& crowd = GetLasting<Crowd>();
    const std::lock_guard<std::mutex> lock(crowd.mutex);
    if (crowd.standings.capacity() <= crowd.claims.size())
       crowd.standings.reserve(2 * crowd.claims.size() + 16);
@@ -63,11 +59,11 @@ void Claim::Update(const Figures& figures) {
    const bool isCounted = figures.turn != Turn::Host || figures.heldBytes > ORDINARY;
    const long long bytes = isCounted ? figures.heldBytes : 0;
    if (bytes != _bytes)
-      GetCrowd().bytes += bytes - _bytes.exchange(bytes);
+      GetLasting<Crowd>().bytes += bytes - _bytes.exchange(bytes);
 }
 
 void Claim::End(long long heldBytes) {
-   Crowd& crowd = GetCrowd();
+   Crowd& crowd = GetLasting<Crowd>();
    crowd.bytes -= _bytes.exchange(0);
    AddEndedBytes(heldBytes);
    const std::lock_guard<std::mutex> lock(crowd.mutex);
@@ -79,7 +75,7 @@ void Claim::AddEndedBytes(long long bytes) {
    if (bytes == 0)
       return;
    _endedBytes += bytes;
-   GetCrowd().endedBytes += bytes;
+   GetLasting<Crowd>().endedBytes += bytes;
 }
 
 bool Claim::HasGotOnSince(long long lastMove) const {
@@ -88,7 +84,7 @@ bool Claim::HasGotOnSince(long long lastMove) const {
 }
 
 void Claim::KeepCeiling() {
-   const Crowd& crowd = GetCrowd();
+   const Crowd& crowd = GetLasting<Crowd>();
    while (crowd.bytes > _ceiling && MakeRoom(Shortage::Memory, _ceiling)) {
    }
    if (_bytes > _ceiling / PART_THAT_GOES && crowd.bytes + crowd.endedBytes > _ceiling + _ceiling / 2)
@@ -102,7 +98,7 @@ bool Claim::MakeRoom(Shortage what, long long ceiling) {
    } chosen[MOST_THAT_GO];
    std::size_t count = 0;
    {
-      Crowd& crowd = GetCrowd();
+      Crowd& crowd = GetLasting<Crowd>();
       const std::lock_guard<std::mutex> lock(crowd.mutex);
       crowd.standings.clear();
       for (Claim& claim : crowd.claims)

@@ -53,7 +53,6 @@ public:
 
 private:
    struct Crowd;
-   static Crowd& GetCrowd();
    long long GetShare(Shortage what) const;
 
    Connection* const _connection;

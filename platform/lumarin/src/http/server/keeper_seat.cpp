@@ -5,6 +5,7 @@
 #include <lumarin/thread.h>
 #include <boost/intrusive/list.hpp>
 
+#include "base/lasting.h"
 #include "connection.h"
 
 namespace Lumarin {
@@ -20,17 +21,12 @@ struct Keepers {
    bool isLookScheduled = false;
 };
 
-Keepers& GetKeepers() {
-   static auto* const keepers = new Keepers;
-   return *keepers;
-}
-
 }  // namespace
 
 KeeperSeat::~KeeperSeat() {
    if (!_isTaken)
       return;
-   Keepers& keepers = GetKeepers();
+   Keepers& keepers = GetLasting<Keepers>();
    const std::lock_guard<std::mutex> lock(keepers.mutex);
    keepers.seats.erase(keepers.seats.iterator_to(*this));
 }
@@ -40,7 +36,7 @@ bool KeeperSeat::Take() {
       return false;
    if (_isTaken)
       return true;
-   Keepers& keepers = GetKeepers();
+   Keepers& keepers = GetLasting<Keepers>();
    const std::lock_guard<std::mutex> lock(keepers.mutex);
    if (keepers.seats.size() == MOST_KEEPERS)
       return false;
@@ -54,13 +50,13 @@ bool KeeperSeat::Take() {
 void KeeperSeat::ScheduleLook() {
    Ref<System::ScheduledItem> timer;
    System::GetThreadPool()->ScheduleTimer([](System::ScheduledItem*) { Look(); }, LOOK_PERIOD, timer);
-   GetKeepers().isLookScheduled = true;
+   GetLasting<Keepers>().isLookScheduled = true;
 }
 
 void KeeperSeat::Look() {
    RefVector<Connection> kept;
    {
-      Keepers& keepers = GetKeepers();
+      Keepers& keepers = GetLasting<Keepers>();
       const std::lock_guard<std::mutex> lock(keepers.mutex);
       keepers.isLookScheduled = false;
       if (!keepers.seats.empty())
