@@ -291,6 +291,13 @@ TEST_F(Cache, RefusesWhatDoesNotFitAndStaysAsItWas) {
    EXPECT_EQ(Show(Get("config")), before);
 }
 
+TEST_F(Cache, LogsTheStartOfAHugeChangeThatDoesNotFit) {
+   CapturedLog log;
+   EXPECT_THROW(Apply({Assign("config.height", std::string(5000000, 'x'))}), InvalidProperty);
+   for (const std::string& line : log.GetLines())
+      EXPECT_LT(line.size(), 2001000u);  // the change, and an error that has it too
+}
+
 TEST_F(Cache, KeepsWhatCameBeforeAFailureAndNothingAfterIt) {
    _batch = NewDataArray(NewUpdate("device-7", {Assign("firmware", "4.2"), Assign("pin", 1),
                                                 Assign("config.colour", 1), Assign("firmware", "5")}),

@@ -15,13 +15,14 @@ Logger* GetPropCacheLogger() {
 }
 
 Lumarin::PrintFormatter PrintProperty(MoRef* object, const PropertyPath& path, Any* value) {
-   return IsSecretPath(object->GetMoType(), path.PrefixPath(0)) ? NOT_SHOWN : PrintValue(value);
+   return IsSecretPath(object->GetMoType(), path.PrefixPath(0)) ? NOT_SHOWN : PrintValue(value, MOST_SHOWN);
 }
 
-Lumarin::Ref<Any> HideSecret(MoRef* object, Change* change) {
-   if (!IsSecretPath(object->GetMoType(), change->GetName()))
-      return change;
-   return new Change(change->GetName(), change->GetOp(), Box(NOT_SHOWN));
+std::string ShowChange(MoRef* object, Change* change) {
+   const bool isSecret = IsSecretPath(object->GetMoType(), change->GetName());
+   const Lumarin::Ref<Change> shown(isSecret ? new Change(change->GetName(), change->GetOp(), Box(NOT_SHOWN))
+                                             : change);
+   return Lumarin::PrintFormatter::PrintToString(PrintValue(shown, MOST_SHOWN));
 }
 
 const std::string& GetOpTag(Change* change) {

@@ -13,8 +13,8 @@ Lumarin::Service::Logger* GetPropCacheLogger();
 // A value of the object's property that `path` begins with, unless it is a secret.
 Lumarin::PrintFormatter PrintProperty(MoRef* object, const PropertyPath& path, Any* value);
 
-// The change, or a copy without its secret. By itself a change doesn't tell whose property it is about.
-Lumarin::Ref<Any> HideSecret(MoRef* object, Core::PropertyCollector::Change* change);
+// The change without its secret. By itself it doesn't tell whose property it is about.
+std::string ShowChange(MoRef* object, Core::PropertyCollector::Change* change);
 
 const std::string& GetOpTag(Core::PropertyCollector::Change* change);
 

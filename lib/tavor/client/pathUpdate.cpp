@@ -2,7 +2,6 @@
 
 #include <tavor/box.h>
 #include <tavor/link.h>
-#include <tavor/printValue.h>
 #include "cacheLog.h"
 #include "linkedCopy.h"
 #include "tavor/serialize/valueDepth.h"
@@ -153,7 +152,7 @@ PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const 
       const std::string error =
          MessageFormatter::ASPrint("Wrong property type %1 for %2 (%3):\n%4",
                                    _value == nullptr ? "(null)" : _value->_GetType()->GetName(),
-                                   field->GetName(), _path, PrintValue(HideSecret(_object, _change)));
+                                   field->GetName(), _path, ShowChange(_object, _change));
       LUMARIN_LOG(GetPropCacheLogger(), Logger::Error, "%1", error);
       return {false, error};
    }

@@ -5,7 +5,6 @@
 
 #include <lumarin/lock.h>
 
-#include <tavor/printValue.h>
 #include "cacheLog.h"
 #include "linkedCopy.h"
 #include "pathUpdate.h"
@@ -100,7 +99,7 @@ Lumarin::RefVector<Change> SplitChange(MoRef* object, ManagedProperty* property,
             return {};
          }
          parts.push_back(new Change(path, op, value));
-         LUMARIN_LOG(logger, Logger::Trace, "%1", PrintValue(HideSecret(object, parts.back())));
+         LUMARIN_LOG(logger, Logger::Trace, "%1", ShowChange(object, parts.back()));
       }
    }
    return parts;
@@ -260,7 +259,7 @@ void PropertyCacheImpl::RetryPartialChange(Subject& subject, int index) {
    const PathUpdate outcome = ProcessPartialUpdate(subject, change);
    if (!outcome.error.empty()) {
       LUMARIN_LOG(_logger, Logger::Error, "Failed to apply partial update on %1:\n%2\nerror: %3", id,
-                  PrintValue(HideSecret(subject.object, change)), outcome.error);
+                  ShowChange(subject.object, change), outcome.error);
       RefusePath(change->GetName());
    }
    if (!outcome.changed) {

@@ -22,10 +22,6 @@ using Lumarin::Service::Logger;
 
 const char* const SOURCE = "lib/tavor/database/caller";
 
-// Characters of an argument in the log. Each line of a value is indented, and has one for each unset field:
-// what lies deep has hundreds of times the text that it had in a request.
-const int MOST_SHOWN = 1000000;
-
 const int UNREACHABLE_CODES[] = {DORN_TREE_GONE, -33, -32, -31, DORN_NOT_SERVED};
 
 Ref<DornCallbackRegistry> GetRegistry(DornSvc* svc) {

@@ -20,6 +20,10 @@ namespace Tavor {
 // What stands in a secret's place.
 inline constexpr const char* NOT_SHOWN = "(not shown)";
 
+// Characters of a value in a log line. Each line of a value is indented, and has one for each unset field:
+// what lies deep has hundreds of times the text that it had in a message.
+inline constexpr int MOST_SHOWN = 1000000;
+
 // Whether a name or path has "password" or "chapsecret" in it, in any case.
 bool NamesSecret(const std::string& name);
 
