@@ -32,7 +32,10 @@ namespace {
 
 class ScarceMemory {
 public:
-   explicit ScarceMemory(int rate) { isTester = true, failureRate = rate; }
+   explicit ScarceMemory(int rate, bool sparesThisThread = true) {
+      isTester = sparesThisThread;
+      failureRate = rate;
+   }
    ~ScarceMemory() { failureRate = 0, isTester = false; }
 };
 
@@ -40,8 +43,8 @@ public:
 TEST(ThreadPool, ATimerThatFoundNoMemoryIsNotKept) {
    const auto held = std::make_shared<int>();
    int failed = 0;
-   failureRate = 2;
    for (int i = 0; i < 20; ++i) {
+      const ScarceMemory scarce(2, false);
       try {
          Ref<System::ScheduledItem> timer;
          System::GetThreadPool()->ScheduleTimer([held](System::ScheduledItem*) {}, 10000000, timer);
@@ -50,7 +53,6 @@ TEST(ThreadPool, ATimerThatFoundNoMemoryIsNotKept) {
          ++failed;
       }
    }
-   failureRate = 0;
    EXPECT_GT(failed, 0);
    EXPECT_EQ(1, held.use_count());
 }
@@ -66,6 +68,33 @@ TEST(SharedLock, WaitingNeedsNoMemory) {
    std::this_thread::sleep_for(std::chrono::milliseconds(20));
    lock.UnlockShared();
    writer.join();
+}
+
+class TestSession : public SessionMixin, public ObjectImpl {};
+
+TEST(Session, ClosingNeedsNoMemory) {
+   const Ref<Watch> watch(new Watch);
+   const Ref<Session> session(new TestSession);
+   session->SetObject("watch", watch);
+   {
+      const ScarceMemory none(1, false);
+      session->CloseSession();
+   }
+   EXPECT_TRUE(watch->closed.Wait());
+}
+
+TEST(Session, OneThatFoundNoMemoryToBeRemovedStays) {
+   const Ref<Watch> watch(new Watch);
+   const Ref<Session> session(new TestSession);
+   session->SetObject("watch", watch);
+   GetSessionManager()->AddSession(session);
+   const std::string id = session->GetId();
+   {
+      const ScarceMemory none(1, false);
+      EXPECT_THROW(GetSessionManager()->RemoveSession(id), std::bad_alloc);
+   }
+   EXPECT_TRUE(GetSessionManager()->RemoveSession(id));
+   EXPECT_TRUE(watch->closed.Wait());
 }
 
 // Whatever fails, it ends one request or one connection: the client hears of it, and the next one is served.
@@ -144,6 +173,37 @@ TEST_F(HttpServerTest, ARequestWithoutMemoryKeepsNoSessionBusy) {
    }
    SetSessionIdleTimeForTests(300000);
    EXPECT_TRUE(watch->closed.Wait());
+   SetSessionIdleTimeForTests(0);
+}
+
+// Neither their objects nor the next look at them may depend on it.
+TEST_F(HttpServerTest, IdleSessionsEndWithoutMemoryToo) {
+   class Counted : public virtual SessionObject, public ObjectImpl {
+   public:
+      explicit Counted(std::atomic<int>& closed) : _closed(closed) {}
+      void SessionClosed() override { ++_closed; }
+      void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   private:
+      std::atomic<int>& _closed;
+   };
+   std::atomic<int> closed(0);
+   Serve([&closed](Request* request, Response* response) {
+      Ref<Session> session;
+      ResolveSession(request, "session", response, session);
+      session->SetObject("counted", Ref<Counted>(new Counted(closed)));
+      response->Finish();
+   });
+   SetSessionIdleTimeForTests(30000);
+   int begun = 0;
+   for (int i = 0; i < 20; ++i) {
+      for (int j = 0; j < 10; ++j, ++begun)
+         Ask(GET_REQUEST);
+      const ScarceMemory scarce(4);
+      std::this_thread::sleep_for(std::chrono::milliseconds(40));
+   }
+   Ask(GET_REQUEST);
+   EXPECT_TRUE(Eventually([&] { return closed == begun + 1; }));
    SetSessionIdleTimeForTests(0);
 }
 

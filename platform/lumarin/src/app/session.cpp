@@ -4,6 +4,7 @@
 #include <lumarin/string_util.h>
 
 #include "base/foreign_call.h"
+#include "base/lasting.h"
 #include "base/secret.h"
 #include "session_shelves.h"
 #include "threads/pool_work.h"
@@ -20,13 +21,7 @@ public:
       sessions.emplace(std::move(id), session);
    }
 
-   bool RemoveSession(const std::string& id) override {
-      Ref<Session> session = Take(id);
-      if (!session)
-         return false;
-      QueuePoolWork([session] { session->CloseSession(); });
-      return true;
-   }
+   bool RemoveSession(const std::string& id) override { return Take(id, true) != nullptr; }
 
    bool GetSession(const std::string& id, Ref<Session>& out) override {
       Ref<Session> found;
@@ -42,13 +37,15 @@ public:
       return true;
    }
 
-   // Null when the session is not here.
-   Ref<Session> Take(const std::string& id) {
+   // Null when the session is not here. One that is to be closed stays if there is no memory for that.
+   Ref<Session> Take(const std::string& id, bool closes) {
       auto& [mutex, sessions] = _shelves.GetShelf(id);
       std::lock_guard<std::mutex> lock(mutex);
       auto entry = sessions.find(id);
       if (entry == sessions.end())
          return nullptr;
+      if (closes)
+         QueuePoolWork([session = entry->second] { session->CloseSession(); });
       Ref<Session> session = std::move(entry->second);
       sessions.erase(entry);
       return session;
@@ -59,8 +56,7 @@ private:
 };
 
 SessionManagerImpl* Manager() {
-   static auto* manager = new Ref<SessionManagerImpl>(new SessionManagerImpl);
-   return *manager;
+   return &GetLasting<Uncounted<SessionManagerImpl>>();
 }
 
 // One that fails must not keep the others from hearing of the end.
@@ -202,7 +198,7 @@ void SessionMixin::RemoveObject(const std::string& key) {
    Ref<SessionObject> removed;  // after the lock
    std::lock_guard<std::mutex> lock(_mutex);
    const auto found = _objects.find(key);
-   if (found == _objects.end())
+   if (_closed || found == _objects.end())
       return;
    removed = found->second;
    _objects.erase(found);
@@ -228,18 +224,15 @@ bool SessionMixin::HasObjects() {
 
 void SessionMixin::CloseSession() {
    Ref<Session> alive(this);
-   RefMap<std::string, SessionObject> objects;
    Ref<SessionAuthData> authData;
    {
       std::lock_guard<std::mutex> lock(_mutex);
-      if (_closed)
+      if (std::exchange(_closed, true))
          return;
-      objects = _objects;
       authData = _authData;
-      _closed = true;  // last, so that who runs out of memory above may try again
    }
-   Manager()->Take(_id);
-   for (auto& entry : objects)
+   Manager()->Take(_id, false);
+   for (auto& entry : _objects)  // they don't change any more, and a copy would take memory
       TellClosed(entry.second.Get());
    if (authData)
       TellClosed(authData.Get());

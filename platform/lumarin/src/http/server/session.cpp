@@ -107,6 +107,19 @@ void CookieSession::CloseSession() {
    SessionMixin::CloseSession();
 }
 
+// A session that makes room for another, and ends even if that one then finds no memory.
+struct Evicted {
+   ~Evicted() {
+      if (session && session->HasNobodyToTell())
+         session->CloseSession();
+      else if (session)
+         ContainExceptions([&] { QueuePoolWork([session = session] { session->CloseSession(); }); },
+                           [&](const char*) { session->CloseSession(); });  // no memory to wait with
+   }
+
+   Ref<CookieSession> session;
+};
+
 Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
    Shelf& shelf = _shelves.GetShelf(secret);
    std::lock_guard<std::mutex> lock(shelf.mutex);
@@ -119,27 +132,20 @@ Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
 }
 
 bool SessionTable::Add(CookieSession* session) {
-   Ref<CookieSession> evicted;
-   {
-      std::lock_guard<BriefMutex> lock(_mutex);
-      ScheduleSweep();
-      if (_count >= MOST_SESSIONS) {
-         evicted = RemoveLongestIdle();
-         if (!evicted)
-            return false;
-      }
-      Shelf& shelf = _shelves.GetShelf(session->secret);
-      std::lock_guard<std::mutex> shelfLock(shelf.mutex);
-      shelf.sessions.emplace(session->secret, session);
-      session->isOpen = true;
-      ++_count;
-      Place(session);
+   Evicted evicted;  // after the locks
+   std::lock_guard<BriefMutex> lock(_mutex);
+   ScheduleSweep();
+   if (_count >= MOST_SESSIONS) {
+      evicted.session = RemoveLongestIdle();
+      if (!evicted.session)
+         return false;
    }
-   if (evicted && evicted->HasNobodyToTell())
-      evicted->CloseSession();
-   else if (evicted)
-      ContainExceptions([&] { QueuePoolWork([evicted] { evicted->CloseSession(); }); },
-                        [&](const char*) { evicted->CloseSession(); });  // no memory to wait with
+   Shelf& shelf = _shelves.GetShelf(session->secret);
+   std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+   shelf.sessions.emplace(session->secret, session);
+   session->isOpen = true;
+   ++_count;
+   Place(session);
    return true;
 }
 
@@ -220,7 +226,10 @@ void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
       std::lock_guard<BriefMutex> lock(_mutex);
-      _sweep = nullptr;  // first, so that another one comes if this one runs out of memory
+      // First, since it may find no memory, and who is removed below must be closed.
+      _sweep = nullptr;
+      if (_count > 0)
+         ScheduleSweep();
       const long long limit = System::GetMonotonicTime() - _idleTime;
       for (Shelf& shelf : _shelves) {
          std::lock_guard<std::mutex> shelfLock(shelf.mutex);
@@ -231,8 +240,6 @@ void SessionTable::Sweep() {
       // A request may have entered since. The table still holds such a session.
       for (Ref<CookieSession>& session : expired)
          session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
-      if (_count > 0)
-         ScheduleSweep();
    }
    for (CookieSession* session : expired)
       if (session)
