@@ -1,4 +1,5 @@
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -57,6 +58,27 @@ TEST(ThreadPool, ATimerThatFoundNoMemoryIsNotKept) {
    EXPECT_EQ(1, held.use_count());
 }
 
+int CountThreads() {
+   const std::filesystem::directory_iterator threads("/proc/self/task");
+   return std::distance(begin(threads), end(threads));
+}
+
+// The first one brings the event loops into being.
+TEST(HttpSvc, ServicesThatFoundNoMemoryLeaveNoThreads) {
+   Ref<System::ServerSocket> socket;
+   System::CreateServerSocket("127.0.0.1", 0, socket);
+   Ref<HttpSvc> service;
+   const int before = CountThreads();
+   for (int rate = 1; !service; ++rate) {
+      const ScarceMemory scarce(rate, false);
+      try {
+         CreateHttpSvc(socket, nullptr, service);
+      } catch (const std::bad_alloc&) {
+      }
+   }
+   EXPECT_EQ(before + 4, CountThreads());
+}
+
 TEST(SharedLock, WaitingNeedsNoMemory) {
    Detail::SharedLock lock;
    lock.LockShared();
@@ -68,6 +90,33 @@ TEST(SharedLock, WaitingNeedsNoMemory) {
    std::this_thread::sleep_for(std::chrono::milliseconds(20));
    lock.UnlockShared();
    writer.join();
+}
+
+// A socket that was left behind would keep the port.
+TEST_F(HttpServerTest, AServiceThatFoundNoMemoryToStartCanStartLater) {
+   bool isStarted = false;
+   for (int rate = 1; !isStarted; ++rate) {
+      const ScarceMemory scarce(rate, false);
+      try {
+         _service->Start();
+         isStarted = true;
+      } catch (const std::bad_alloc&) {
+      }
+   }
+   Serve([](Request*, Response* response) { response->Finish(); });
+   EXPECT_EQ(200, Ask(GET_REQUEST).status);
+}
+
+TEST_F(HttpServerTest, StoppingNeedsNoMemory) {
+   Serve([](Request*, Response* response) { response->Finish(); });
+   RawClient client(GetPort());
+   client.Send(GET_REQUEST);
+   EXPECT_EQ(200, client.Receive().status);
+   {
+      const ScarceMemory none(1, false);
+      _service->Stop();
+   }
+   EXPECT_TRUE(client.IsClosed());
 }
 
 class TestSession : public SessionMixin, public ObjectImpl {};
@@ -95,6 +144,30 @@ TEST(Session, OneThatFoundNoMemoryToBeRemovedStays) {
    }
    EXPECT_TRUE(GetSessionManager()->RemoveSession(id));
    EXPECT_TRUE(watch->closed.Wait());
+}
+
+// A handler that stays on after its answer keeps the client's next request from nobody.
+TEST_F(HttpServerTest, WhoStaysAfterTheAnswerIsLeftWithoutMemoryToo) {
+   const auto released = std::make_shared<Event>();
+   std::atomic<int> requests(0);
+   Serve([&requests, released](Request*, Response* response) {
+      const bool stays = ++requests == 3;
+      response->Finish();
+      if (stays)
+         released->Wait();
+   });
+   RawClient client(GetPort());
+   for (int i = 0; i < 3; ++i) {
+      client.Send(GET_REQUEST);
+      EXPECT_EQ(200, client.Receive().status);
+   }
+   {
+      const ScarceMemory none(1);
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+   }
+   client.Send(GET_REQUEST);
+   EXPECT_EQ(200, client.Receive().status);
+   released->Report();
 }
 
 // Whatever fails, it ends one request or one connection: the client hears of it, and the next one is served.

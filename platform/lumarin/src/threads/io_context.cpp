@@ -1,9 +1,10 @@
 #include "io_context.h"
 
 #include <atomic>
+#include <memory>
 #include <vector>
 
-#include <lumarin/panic.h>
+#include <lumarin/exception.h>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 
@@ -24,21 +25,27 @@ void* RunLoop(void* argument) {
       RunLoopStep([context] { context->run(); });
 }
 
-// One thread for each loop: threads that share one wake each other for every event.
-std::vector<boost::asio::io_context*> StartLoops() {
-   std::vector<boost::asio::io_context*> loops;
-   for (int i = 0; i < LOOP_COUNT; ++i) {
-      loops.push_back(new boost::asio::io_context(1));
-      if (!StartServingThread(RunLoop, loops.back()))
-         PanicExit("No thread can be started for the network");
-   }
+typedef std::vector<std::unique_ptr<boost::asio::io_context>> Loops;
+
+// One thread for each loop: threads that share one wake each other for every event. They start last, since
+// nothing may fail once one runs.
+Loops StartLoops() {
+   Loops loops(LOOP_COUNT);
+   for (auto& loop : loops)
+      loop = std::make_unique<boost::asio::io_context>(1);
+   int started = 0;
+   while (started < LOOP_COUNT && StartServingThread(RunLoop, loops[started].get()))
+      ++started;
+   if (started == 0)
+      throw InternalErrorException("The system has no room for a thread that serves the network");
+   loops.resize(started);
    return loops;
 }
 
 }  // namespace
 
 boost::asio::io_context& GetIoContext() {
-   static const auto& loops = *new std::vector<boost::asio::io_context*>(StartLoops());
+   static const auto& loops = *new Loops(StartLoops());
    static std::atomic<unsigned> next(0);
    return *loops[next++ % loops.size()];
 }

@@ -111,6 +111,7 @@ void Connection::Start() {
 
 void Connection::CheckDeadline(long long now) {
    TakeStep([this, now] {
+      CheckKeeperNoLock();  // who does so more often may have found no memory to go on
       // The system tells late that a slow client has taken something.
       if (now >= _outputDeadline)
          SendUnsent();
@@ -127,10 +128,12 @@ void Connection::CheckDeadline(long long now) {
 }
 
 void Connection::CheckKeeper() {
-   TakeStep([this] {
-      if (_state == State::AwaitingKeeper && std::exchange(_keeperIsDue, true))
-         AwaitRequest(ParseHead());
-   });
+   TakeStep([this] { CheckKeeperNoLock(); });
+}
+
+void Connection::CheckKeeperNoLock() {
+   if (_state == State::AwaitingKeeper && std::exchange(_keeperIsDue, true))
+      AwaitRequest(ParseHead());
 }
 
 bool Connection::GiveWay(Shortage what, long long lastMove) {

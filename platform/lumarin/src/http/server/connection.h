@@ -172,6 +172,7 @@ private:
    Turn GetTurn() const;
    void UpdateClaim();
    Head ParseHead();
+   void CheckKeeperNoLock();
    void AwaitRequest(Head head);
    void Dispatch(Head head);
    void QueueCall();

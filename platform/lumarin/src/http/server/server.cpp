@@ -176,12 +176,20 @@ private:
    };
    enum class Next { Accept, AwaitClients, Pause };
 
+   // Needs no memory, which may be what has run out.
+   template<class F>
+   void ForEachConnection(const F& visit) {
+      for (Ref<Connection> connection = GetNext(nullptr); connection; connection = GetNext(connection))
+         visit(*connection.Get());
+   }
+
    // These expect the lock held.
    void AwaitClients();
    bool AwaitTick();
 
    // These take the lock, but never hold it while a connection takes its own: connections call back with
    // theirs held.
+   Ref<Connection> GetNext(Connection* connection);
    void OnClients(const Listener* listener);
    Next Accept(const Listener* listener);
    void Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer);
@@ -199,7 +207,7 @@ private:
    bool _isPaused = false;               // accepts nobody until the next tick, or until a connection ends
    bool _hasEnded = false;               // a connection has, since somebody was last let in or not
    long long _nextWarning = 0;           // of a shortage
-   RefHashMap<Connection*, Connection> _connections;
+   RefMap<Connection*, Connection> _connections;
    asio::basic_waitable_timer<std::chrono::steady_clock, asio::wait_traits<std::chrono::steady_clock>,
                               Executor>
       _clock;
@@ -217,14 +225,15 @@ void Server::SetHandler(RequestHandler* handler) {
 void Server::Start(ServerSocketImpl* socket) {
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_listener) {
-      _listener = std::make_shared<Listener>(GetIoContext(), socket->Listen().Release());
+      FileDescriptor file = socket->Listen();
+      _listener = std::make_shared<Listener>(GetIoContext(), file.Get());
+      file.Release();  // it is the listener's now
       AwaitClients();
    }
 }
 
 void Server::Stop() {
    SetHandler(nullptr);
-   RefVector<Connection> connections;
    {
       std::lock_guard<std::mutex> lock(_mutex);
       if (_listener) {
@@ -234,11 +243,15 @@ void Server::Stop() {
          _listener = nullptr;
          _isPaused = false;
       }
-      for (auto& entry : _connections)
-         connections.push_back(entry.second);
    }
-   for (Connection* connection : connections)
-      connection->Retire();
+   ForEachConnection([](Connection& connection) { connection.Retire(); });
+}
+
+// The first one for null; null after the last.
+Ref<Connection> Server::GetNext(Connection* connection) {
+   std::lock_guard<std::mutex> lock(_mutex);
+   const auto next = _connections.upper_bound(connection);
+   return next == _connections.end() ? nullptr : next->second;
 }
 
 void Server::GetHandler(Ref<RequestHandler>& out) {
@@ -369,7 +382,6 @@ void Server::OnTick() {
    _isCrowded = false;
    if (IsPoolWanted())
       Claim::MakeRoom(Shortage::Threads);
-   RefVector<Connection> connections;
    {
       std::lock_guard<std::mutex> lock(_mutex);
       _ticking = false;
@@ -379,12 +391,9 @@ void Server::OnTick() {
       }
       if (!_connections.empty())
          AwaitTick();
-      for (auto& entry : _connections)
-         connections.push_back(entry.second);
    }
    const long long now = System::GetMonotonicTime();
-   for (Connection* connection : connections)
-      connection->CheckDeadline(now);
+   ForEachConnection([now](Connection& connection) { connection.CheckDeadline(now); });
 }
 
 class HttpSvcImpl : public virtual HttpSvc, public ObjectImpl {
