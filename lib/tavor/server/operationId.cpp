@@ -39,7 +39,7 @@ OperationIdScope::OperationIdScope(const std::string& id)
    : _previous(Lumarin::Service::SetLogContext(Activation::OP_ID, id)) {}
 
 OperationIdScope::~OperationIdScope() {
-   Lumarin::Service::SetLogContext(Activation::OP_ID, _previous);
+   Lumarin::Service::SetLogContext(Activation::OP_ID, std::move(_previous));
 }
 
 }  // namespace Tavor

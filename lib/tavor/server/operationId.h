@@ -18,7 +18,7 @@ public:
    ~OperationIdScope();
 
 private:
-   const std::string _previous;
+   std::string _previous;
 };
 
 }  // namespace Tavor

@@ -58,6 +58,17 @@ TEST(ThreadPool, ATimerThatFoundNoMemoryIsNotKept) {
    EXPECT_EQ(1, held.use_count());
 }
 
+TEST(Log, AnEarlierContextComesBackWithoutMemory) {
+   const std::string outer(50, 'o');
+   Service::SetLogContext("opID", outer);
+   std::string previous = Service::SetLogContext("opID", std::string(50, 'i'));
+   {
+      const ScarceMemory none(1, false);
+      Service::SetLogContext("opID", std::move(previous));
+   }
+   EXPECT_EQ(outer, Service::GetLogContext("opID"));
+}
+
 int CountThreads() {
    const std::filesystem::directory_iterator threads("/proc/self/task");
    return std::distance(begin(threads), end(threads));

@@ -77,9 +77,10 @@ private:
 };
 
 // What the calling thread is working for, such as "opID", the number of the operation that it serves. A key
-// without a value gives "". Setting one returns the previous value, to be set again afterwards.
+// without a value gives "". Setting one returns the previous value, to be set again afterwards: moved there,
+// it needs no memory.
 std::string GetLogContext(const std::string& key);
-std::string SetLogContext(const std::string& key, const std::string& value);
+std::string SetLogContext(const std::string& key, std::string value);
 
 // For the host: where messages go, as level, logger's name and finished text. The sink runs on the thread
 // that logs, on several at once; one that was replaced may still be running. An empty one brings standard

@@ -127,8 +127,8 @@ std::string GetLogContext(const std::string& key) {
    return found == context.end() ? "" : found->second;
 }
 
-std::string SetLogContext(const std::string& key, const std::string& value) {
-   return std::exchange(GetThreadRecord().logContext[key], value);
+std::string SetLogContext(const std::string& key, std::string value) {
+   return std::exchange(GetThreadRecord().logContext[key], std::move(value));
 }
 
 void SetLogSink(const LogSink& sink) {
