@@ -114,4 +114,34 @@ TEST_F(MemoryTest, ThatRunsOutEndsNoMoreThanAWait) {
    }
 }
 
+// Of each page or session that can't be kept or ended at once, TearDown finds what is left.
+TEST_F(MemoryTest, ThatRunsOutLeavesNoPages) {
+   const Ref<FilterSpec> spec = Names({"d1", "d2"});
+   countsTestThread = true;
+   bool wasReached = true;
+   for (int failing = 1; wasReached; failing++) {
+      countdown = failing;
+      try {
+         _client->FirstPage(spec, 1);
+      } catch (const std::bad_alloc&) {
+      }
+      wasReached = countdown.exchange(0) == 0;
+   }
+}
+
+TEST_F(MemoryTest, ThatRunsOutAtTheEndOfASessionLeavesNoCollector) {
+   countsTestThread = true;
+   bool wasReached = true;
+   for (int failing = 1; wasReached; failing++) {
+      CollectorClient client(_server);
+      client.CreateFilter(Names({"d1"}))->GetResult();
+      const ReplyRef wait = client.Wait(client.Check("")->GetResult<Collector::UpdateSet>()->GetVersion());
+      client.AwaitRest();
+      countdown = failing;
+      client.session->CloseSession();
+      wasReached = countdown.exchange(0) == 0;
+      EXPECT_EQ(Told(wait), "RequestCanceled") << failing;
+   }
+}
+
 }  // namespace

@@ -146,8 +146,8 @@ bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath
          }
          return false;
       case QueuedOp::DESTROY_COLLECTOR:
-         CancelWaitForUpdatesNoLock(aftermath);
          aftermath.ends.reserve(aftermath.ends.size() + 1 + _filters.size());
+         CancelWaitForUpdatesNoLock(aftermath);
          aftermath.ends.push_back(op);
          while (!_filters.empty())
             DestroyFilterNoLock(*_filters.begin(), op.activation, aftermath);

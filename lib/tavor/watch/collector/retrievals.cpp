@@ -137,7 +137,9 @@ std::string Retrievals::StoreContentsRetriever(const Retrieval& retrieval) {
       return token;
    while (!shelf.kept.empty() && shelf.weight + weight > MOST_WEIGHT)
       shelf.TakeNoLock(shelf.kept.begin(), dropped);
-   _contentsRetrievers[token] = shelf.kept.insert(shelf.kept.end(), {this, token, retrieval, weight});
+   KeptList added = {{this, token, retrieval, weight}};  // goes again if there is no memory for the next
+   _contentsRetrievers[token] = added.begin();
+   shelf.kept.splice(shelf.kept.end(), added);
    shelf.weight += weight;
    return token;
 }

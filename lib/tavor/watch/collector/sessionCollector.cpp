@@ -2,6 +2,8 @@
 
 #include "sessionCollector.h"
 
+#include <lumarin/insist.h>
+
 #include <tavor/generatedManaged.h>
 
 #include "config.h"
@@ -194,8 +196,9 @@ void PropertyCollectorImpl::Destroy() {
       caller->_session->RemoveObject(_GetRef()->GetId());
 }
 
+// Nobody else ends it.
 void PropertyCollectorImpl::SessionClosed() {
-   Destroy();
+   Lumarin::Insist([this] { Destroy(); });
 }
 
 void PropertyCollectorImpl::GetStats(Lumarin::PerfCounter::LwStatsBuilder& builder) {
