@@ -118,15 +118,15 @@ void JournalCore::UnregisterChangeListener(ChangeListener* listener) {
 }
 
 void JournalCore::NotifyDestroyed(MoRef* object) {
-   Lumarin::RefVector<ChangeListener> listeners;
-   {
-      const std::lock_guard<std::mutex> lock(GetLock(this));
-      ForEachListener([&](const Listener& each) { listeners.push_back(each.listener); });
-      _listener = {};
-      _moreListeners.reset();
-   }
-   for (ChangeListener* listener : listeners)
-      listener->NotifyChange(object, true);
+   std::unique_lock<std::mutex> lock(GetLock(this));
+   const Listener first = std::exchange(_listener, {});
+   const std::unique_ptr<std::vector<Listener>> others = std::move(_moreListeners);
+   lock.unlock();
+   if (first.listener)
+      first.listener->NotifyChange(object, true);
+   if (others)
+      for (const Listener& other : *others)
+         other.listener->NotifyChange(object, true);
 }
 
 // Without `values`, those of the changed properties are dropped.

@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+#include <lumarin/insist.h>
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
@@ -85,6 +86,23 @@ PropValue ReadForCommit(PropertyProviderMixin* object, ManagedProperty* property
 }  // namespace
 
 struct PropertyProviderMixin::PendingChanges : ChangeMap {
+   // What the changed properties are now.
+   PropValueSet ReadValues(PropertyProviderMixin* object) const {
+      PropValueSet values;
+      for (const PropertyPath& name : reordered)
+         if (const PropValue read =
+                ReadForCommit(object, DemandProperty(object->_GetRef(), name, "prop != __null"));
+             !read.isFault)  // that would be news, so the old order stays
+            values[name] = read;
+      for (const auto& [path, op] : *this) {
+         ManagedProperty* property =
+            DemandProperty(object->_GetRef(), GetTopLevelName(path), "prop != __null");
+         if (const auto [value, isNew] = values.try_emplace(property->GetName()); isNew)
+            value->second = ReadForCommit(object, property);
+      }
+      return values;
+   }
+
    PropertySet reordered;  // properties whose items only stand in another order: no news, but another value
 };
 
@@ -200,24 +218,17 @@ void PropertyProviderMixin::BeforeWriteLockRelease() {
       return;
    // Taken out first: an operation that the journal refuses must not come again with every commit.
    const PendingChanges changes = std::exchange(*_pendingChanges, {});
-   PropValueSet values;
-   for (const PropertyPath& name : changes.reordered)
-      if (const PropValue read = ReadForCommit(this, DemandProperty(_GetRef(), name, "prop != __null"));
-          !read.isFault)  // that would be news, so the old order stays
-         values[name] = read;
-   for (const auto& [path, op] : changes) {
-      ManagedProperty* property = DemandProperty(_GetRef(), GetTopLevelName(path), "prop != __null");
-      if (const auto [value, isNew] = values.try_emplace(property->GetName()); isNew)
-         value->second = ReadForCommit(this, property);
-   }
+   const PropValueSet values = Lumarin::Insist([&] { return changes.ReadValues(this); });
    try {
       _journal.CommitChangesAndNotify(_GetRef(), changes, values);
    } catch (...) {
       // The operations behind the refused one are lost; this says at least as much.
-      ChangeMap assignments;
-      for (const auto& [name, value] : values)
-         assignments.emplace(name, PropertyJournal::OP_ASSIGN);
-      _journal.CommitChangesAndNotify(_GetRef(), assignments, values);
+      Lumarin::Insist([&] {
+         ChangeMap assignments;
+         for (const auto& [name, value] : values)
+            assignments.emplace(name, PropertyJournal::OP_ASSIGN);
+         _journal.CommitChangesAndNotify(_GetRef(), assignments, values);
+      });
       throw;
    }
 }

@@ -1,5 +1,7 @@
 // Memory that runs out within the cycles of collectors, and between them.
 
+#include <lumarin/insist.h>
+
 #include "fixture.h"
 #include "support/scarceMemory.h"
 
@@ -111,6 +113,58 @@ TEST_F(MemoryTest, ThatRunsOutEndsNoMoreThanAWait) {
             Told(check);
          EXPECT_THAT(Told(_client->Check("")), testing::EndsWith(": enter d1 name=" + name));
       }
+   }
+}
+
+// What a wait may be told when any allocation has failed once.
+auto IsNews(const std::string& news) {
+   return testing::AnyOf(testing::EndsWith(": " + news), testing::StartsWith("SystemError"));
+}
+
+TEST_F(MemoryTest, ThatRunsOutHidesNoCommit) {
+   _network.Add("d4", true)->Set("name", Text(""));
+   _client->CreateFilter(Names({"d4"}))->GetResult();
+   countsTestThread = true;
+   bool wasReached = true;
+   for (int failing = 1; wasReached; failing++) {
+      const ReplyRef wait =
+         _client->Wait(_client->Check("")->GetResult<Collector::UpdateSet>()->GetVersion());
+      _client->AwaitRest();
+      {
+         const Lumarin::System::ScopedWriteLock lock(_network.Find("d4"));
+         Rename("d4", std::to_string(failing));
+         countdown = failing;
+      }
+      wasReached = countdown.exchange(0) == 0;
+      EXPECT_THAT(Told(wait), IsNews("modify d4 name=" + std::to_string(failing)));
+   }
+}
+
+TEST_F(MemoryTest, ThatRunsOutHidesNobodyWhoComesOrGoes) {
+   const Ref<FilterSpec> spec = Names({"d1", "new"});
+   spec->SetReportMissingObjectsInResults(true);
+   _client->CreateFilter(spec)->GetResult();
+   countsTestThread = true;
+   const auto begin = [this] {
+      const ReplyRef wait =
+         _client->Wait(_client->Check("")->GetResult<Collector::UpdateSet>()->GetVersion());
+      _client->AwaitRest();
+      return wait;
+   };
+   bool wasReached = true;
+   for (int failing = 1; wasReached; failing++) {
+      const Ref<NetworkObject> object = _network.Make("new", Tavor::GetMoType<Network::Device>());
+      object->Set("name", Text("x"));
+      ReplyRef wait = begin();
+      countdown = failing;
+      Lumarin::Insist([&] { _server->RegisterManagedObject(object); });
+      wasReached = countdown.exchange(0) == 0;
+      EXPECT_THAT(Told(wait), IsNews("enter new name=x"));
+      wait = begin();
+      countdown = failing;
+      _server->UnregisterManagedObject(object);
+      wasReached |= countdown.exchange(0) == 0;
+      EXPECT_THAT(Told(wait), IsNews("(no new)"));
    }
 }
 

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 
+#include <lumarin/insist.h>
+
 #include "sessionCollector.h"
 #include "tavor/values/throwFault.h"
 
@@ -86,11 +88,11 @@ void FilterImpl::DestroyInt() {
    destroyed.swap(_destroyedObjects);
 }
 
-// False when the filter was dropped.
+// False when the filter was dropped. Whoever changes an object tells only once, so this waits for memory.
 template<class Objects>
 bool FilterImpl::NoteObjects(ObjectSet& set, const Objects& objects) {
    Lumarin::Ref<PropertyCollectorImpl> sleeper;
-   {
+   const auto note = [&] {
       const ScopedLock lock(_fastLock);
       if (_collector == nullptr)
          return false;
@@ -98,7 +100,10 @@ bool FilterImpl::NoteObjects(ObjectSet& set, const Objects& objects) {
       set.insert(objects.begin(), objects.end());
       if (_collector->NoteTriggeredNoLock(this, set.size() > known))
          sleeper = _collector;
-   }
+      return true;
+   };
+   if (!Lumarin::Insist(note))
+      return false;
    if (sleeper != nullptr)
       sleeper->WakeWhenUnlocked();
    return true;
