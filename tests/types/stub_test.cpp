@@ -19,6 +19,14 @@
 #include <tavor/stub.h>
 #include <tavor/version.h>
 
+#include "support/scarceMemory.h"
+
+static thread_local bool hasNoMemory = false;
+
+static bool MustAllocationFail() {
+   return hasNoMemory;
+}
+
 namespace Tavor {
 namespace {
 
@@ -216,6 +224,16 @@ TEST_F(StubTest, ScopesRestoreWhatTheyFound) {
       inner.Reset("c", "5");
       EXPECT_EQ((Values{{"a", "1"}, {"c", "5"}}), GetValues(Call()));
    }
+   EXPECT_EQ((Values{{"a", "1"}}), GetValues(Call()));
+}
+
+TEST_F(StubTest, ScopesRestoreItWithoutMemoryToo) {
+   InvokeContextOnStack outer(nullptr, "a", "1");
+   {
+      InvokeContextOnStack inner(nullptr, "a", "2");
+      hasNoMemory = true;
+   }
+   hasNoMemory = false;
    EXPECT_EQ((Values{{"a", "1"}}), GetValues(Call()));
 }
 

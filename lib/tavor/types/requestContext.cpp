@@ -43,7 +43,9 @@ private:
 
    Content GetContent();
 
-   Content _content;  // guarded by the object's own lock
+   Content _content;  // guarded by the object's own lock, like the next
+   // The place of what was removed last. So the end of a scope needs no memory to bring a value back.
+   Lumarin::RefMap<std::string, Any>::node_type _removed;
 };
 
 void RequestContextImpl::LookupObject(const std::string& name, Lumarin::Ref<Any>& out) {
@@ -67,14 +69,18 @@ void RequestContextImpl::SetObject(const std::string& name, Any* value) {
    ScopedLock guard(this);
    auto found = _content.objects.find(name);
    if (found == _content.objects.end()) {
-      if (value != nullptr)
+      if (value != nullptr && !_removed.empty() && _removed.key() == name) {
+         _removed.mapped() = value;
+         _content.objects.insert(std::move(_removed));
+      } else if (value != nullptr) {
          _content.objects.emplace(name, value);
+      }
       return;
    }
    if (value != nullptr)
       throw Lumarin::AlreadyExistsException();
-   removed = found->second;
-   _content.objects.erase(found);
+   _removed = _content.objects.extract(found);
+   std::swap(_removed.mapped(), removed);
 }
 
 void RequestContextImpl::GetObjectKeys(std::set<std::string>& out) {
