@@ -174,9 +174,11 @@ TEST_F(MemoryTest, ThatRunsOutLeavesNoPages) {
    countsTestThread = true;
    bool wasReached = true;
    for (int failing = 1; wasReached; failing++) {
+      const Lumarin::RefVector<Any> arguments = {Tavor::NewDataArray(spec.Get()),
+                                                 new Collector::RetrieveOptions(1)};
       countdown = failing;
       try {
-         _client->FirstPage(spec, 1);
+         _client->Call(_client->collector, "retrievePropertiesEx", arguments);
       } catch (const std::bad_alloc&) {
       }
       wasReached = countdown.exchange(0) == 0;
