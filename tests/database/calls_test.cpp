@@ -1,9 +1,12 @@
 // Both adapters together, as hosts and clients use them.
 
+#include <lumarin/insist.h>
+
 #include <tavor/diff.h>
 
 #include "outcomes.h"
 #include "support/randomValue.h"
+#include "support/scarceMemory.h"
 
 using namespace Test;
 using Lumarin::Service::Logger;
@@ -12,6 +15,13 @@ using Tavor::MoRef;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+
+// The one of the thread's allocations that reaches 0 fails.
+static thread_local int countdown = 0;
+
+static bool MustAllocationFail() {
+   return countdown > 0 && --countdown == 0;
+}
 
 namespace {
 
@@ -251,6 +261,18 @@ TEST_P(Calls, StoppingAnswersEverybodyAndEndsTheSessions) {
    host.adapter->Stop();  // waits for the first
    host.StartAdapter();
    EXPECT_EQ(client->Echo("back"), "back");
+}
+
+TEST_P(Calls, StoppingEndsTheSessionsWhenMemoryIsShortToo) {
+   bool wasReached = true;
+   for (int failing = 1; wasReached; failing++) {
+      const Ref<Lumarin::Session> session = Run(client)->_session;
+      countdown = failing;
+      Lumarin::Insist([&] { host.adapter->Stop(); });
+      wasReached = std::exchange(countdown, 0) == 0;
+      EXPECT_TRUE(Eventually([&] { return !IsManaged(session); }));
+      host.StartAdapter();
+   }
 }
 
 TEST_P(Calls, AFailedConnectionLosesItsCallsAndItsSession) {

@@ -1,5 +1,6 @@
 #include "connectionSessions.h"
 
+#include <lumarin/insist.h>
 #include <lumarin/lock.h>
 
 #include "commands.h"
@@ -36,11 +37,11 @@ public:
    }
 
    void CloseSession() override {
-      {
+      Lumarin::Insist([this] {
          const Lumarin::System::ScopedLock lock(this);
          const DornContext context(_svc->GetDb());
          _svc->CloseConnection(_connection);
-      }
+      });
       SessionMixin::CloseSession();
    }
 
@@ -55,6 +56,11 @@ private:
    const Ref<DornSvc> _svc;
    const std::string _connection;
 };
+
+// Nobody else knows the id any more.
+bool RemoveSession(const std::string& id) {
+   return Lumarin::Insist([&id] { return GetSessionManager()->RemoveSession(id); });
+}
 
 }  // namespace
 
@@ -86,7 +92,7 @@ Ref<Lumarin::Session> ConnectionSessions::CreateDornSessionNoLock(DornSvc* svc,
 bool ConnectionSessions::UnregisterDornSession(const std::string& connection) {
    const std::lock_guard<std::mutex> lock(_lock);
    const auto removed = _ids.extract(connection);
-   return !removed.empty() && GetSessionManager()->RemoveSession(removed.mapped());
+   return !removed.empty() && RemoveSession(removed.mapped());
 }
 
 void ConnectionSessions::UnregisterAll() {
@@ -94,7 +100,7 @@ void ConnectionSessions::UnregisterAll() {
    const auto removed = std::exchange(_ids, {});
    lock.unlock();
    for (const auto& [connection, id] : removed)
-      GetSessionManager()->RemoveSession(id);
+      RemoveSession(id);
 }
 
 }  // namespace Tavor

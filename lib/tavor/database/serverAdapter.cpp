@@ -114,11 +114,13 @@ void DornServerAdapterImpl::Stop() {
    if (svc == nullptr || _setDoneMeter == nullptr)
       return;  // stopped before, or never started
    _setDoneMeter->Unregister();
-   registry->UnregisterCallback(GetCommandPattern());
-   registry->UnregisterCallback(CONNECTION_ERRORS);
-   _sessions.UnregisterAll();
-   // The tree takes no further command now, so these are all.
-   FailOpenCommands(svc, ListCommands(svc, _path));
+   Insist([&] {
+      registry->UnregisterCallback(GetCommandPattern());
+      registry->UnregisterCallback(CONNECTION_ERRORS);
+      _sessions.UnregisterAll();
+      // The tree takes no further command now, so these are all.
+      FailOpenCommands(svc, ListCommands(svc, _path));
+   });
 }
 
 // The thread is the pool's and has nothing else to do, so it runs the last command itself if the server lets
