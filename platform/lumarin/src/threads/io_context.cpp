@@ -7,6 +7,7 @@
 #include <lumarin/exception.h>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/steady_timer.hpp>
 
 #include "pool_work.h"
 #include "thread_record.h"
@@ -31,8 +32,11 @@ typedef std::vector<std::unique_ptr<boost::asio::io_context>> Loops;
 // nothing may fail once one runs.
 Loops StartLoops() {
    Loops loops(LOOP_COUNT);
-   for (auto& loop : loops)
+   for (auto& loop : loops) {
       loop = std::make_unique<boost::asio::io_context>(1);
+      // Makes the loop open its files now, or its first socket may come when none can be opened.
+      const boost::asio::steady_timer first(*loop);
+   }
    int started = 0;
    while (started < LOOP_COUNT && StartServingThread(RunLoop, loops[started].get()))
       ++started;
