@@ -25,15 +25,20 @@ protected:
    }
 };
 
-TEST_F(SmallRequests, OfRandomShapes) {
-   std::mt19937 random(1);
-   for (int i = 0; i < 200; i++) {
+// Several tests, since one would take minutes under a sanitizer on a busy machine.
+class OfRandomShapes : public SmallRequests, public testing::WithParamInterface<int> {};
+
+TEST_P(OfRandomShapes, CostLittle) {
+   std::mt19937 random(GetParam());
+   for (int i = 0; i < 25; i++) {
       SCOPED_TRACE(i);
       std::string input(600, '\0');
       std::generate(input.begin(), input.end(), std::ref(random));
       Play(input);
    }
 }
+
+INSTANTIATE_TEST_SUITE_P(SmallRequests, OfRandomShapes, testing::Range(1, 9));
 
 TEST_F(SmallRequests, ThatWereFoundToCostALot) {
    for (const auto& file : std::filesystem::directory_iterator(TEST_DATA_DIR "/found")) {
