@@ -4,11 +4,11 @@
 
 #include <mutex>
 
-#include <lumarin/insist.h>
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
 #include <qadel/core/faults.h>
+#include "insistBriefly.h"
 #include "pathsBelow.h"
 #include "propertyReader.h"
 #include "settings.h"
@@ -218,12 +218,12 @@ void PropertyProviderMixin::BeforeWriteLockRelease() {
       return;
    // Taken out first: an operation that the journal refuses must not come again with every commit.
    const PendingChanges changes = std::exchange(*_pendingChanges, {});
-   const PropValueSet values = Lumarin::Insist([&] { return changes.ReadValues(this); });
+   const PropValueSet values = InsistBriefly([&] { return changes.ReadValues(this); });
    try {
       _journal.CommitChangesAndNotify(_GetRef(), changes, values);
    } catch (...) {
       // The operations behind the refused one are lost; this says at least as much.
-      Lumarin::Insist([&] {
+      InsistBriefly([&] {
          ChangeMap assignments;
          for (const auto& [name, value] : values)
             assignments.emplace(name, PropertyJournal::OP_ASSIGN);

@@ -12,6 +12,8 @@ namespace {
 // The thread whose next allocation fails, by the address of its mark.
 std::atomic<const char*> scarceThread{nullptr};
 thread_local const char mark = 0;
+// The thread whose allocations all fail.
+std::atomic<const char*> poorThread{nullptr};
 
 // Counts down the allocations of the test's own thread, or of all others. The one that reaches 0 fails.
 std::atomic<int> countdown{0};
@@ -25,6 +27,8 @@ static bool MustAllocationFail() {
       scarceThread = nullptr;
       return true;
    }
+   if (poorThread == &mark)
+      return true;
    return countdown > 0 && (&mark == testThread) == countsTestThread && --countdown == 0;
 }
 
@@ -114,6 +118,45 @@ TEST_F(MemoryTest, ThatRunsOutEndsNoMoreThanAWait) {
          EXPECT_THAT(Told(_client->Check("")), testing::EndsWith(": enter d1 name=" + name));
       }
    }
+}
+
+// Two filters: what the cycle has gathered for the first is what it lacks for the second.
+TEST_F(MemoryTest, ThatACycleHoldsItselfComesBack) {
+   class Hoard : public Tavor::Primitive<std::string> {
+   public:
+      Hoard() : Primitive("all") {}
+      ~Hoard() override { poorThread = nullptr; }
+   };
+   _network.Find("d1")->Set("name", Ref<Hoard>(new Hoard()));
+   Watch({"d1"});
+   Watch({"d2"});
+   OnNextRead([this] {
+      OnNextRead([this] {
+         Rename("d1", "a");  // now only the answer has the hoard
+         poorThread = &mark;
+      });
+   });
+   EXPECT_THAT(Told(_client->Check("")), testing::StartsWith("SystemError"));
+   EXPECT_THAT(Told(_client->Check("")), testing::EndsWith(": enter d1 name=a | enter d2 name=b"));
+}
+
+// Who waits for the changed object may hold what is missing.
+TEST_F(MemoryTest, ThatReadersHoldComesBack) {
+   NetworkObject* const object = _network.Add("d4", true);
+   Watch({"d4"});
+   std::future<void> reader;
+   {
+      const Lumarin::System::ScopedWriteLock lock(object);
+      Rename("d4", "x");
+      reader = std::async(std::launch::async, [object] {
+         const Lumarin::System::ScopedReadLock lock(object);
+         poorThread = nullptr;
+      });
+      poorThread = &mark;
+   }
+   reader.get();
+   Rename("d4", "y");
+   EXPECT_THAT(Told(_client->Check("")), testing::EndsWith(": enter d4 name=y"));
 }
 
 // What a wait may be told when any allocation has failed once.

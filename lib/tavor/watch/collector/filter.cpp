@@ -2,10 +2,9 @@
 
 #include <cstdint>
 
-#include <lumarin/insist.h>
-
 #include "sessionCollector.h"
 #include "tavor/values/throwFault.h"
+#include "tavor/watch/insistBriefly.h"
 
 namespace Tavor {
 namespace PropertyCollectorInt {
@@ -102,7 +101,7 @@ bool FilterImpl::NoteObjects(ObjectSet& set, const Objects& objects) {
          sleeper = _collector;
       return true;
    };
-   if (!Lumarin::Insist(note))
+   if (!InsistBriefly(note))
       return false;
    if (sleeper != nullptr)
       sleeper->WakeWhenUnlocked();
