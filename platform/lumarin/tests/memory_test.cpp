@@ -66,7 +66,7 @@ TEST(Log, AnEarlierContextComesBackWithoutMemory) {
       const ScarceMemory none(1, false);
       Service::SetLogContext("opID", std::move(previous));
    }
-   EXPECT_EQ(outer, Service::GetLogContext("opID"));
+   EXPECT_EQ(outer, Service::SetLogContext("opID", ""));
 }
 
 int CountThreads() {

@@ -64,6 +64,33 @@ TEST(SessionTest, TellsAllThatItKeepsOfItsEndOnce) {
    EXPECT_FALSE(GetSessionManager()->RemoveSession(session->GetId()));
 }
 
+// One that holds its session would keep it for ever.
+TEST(SessionTest, LetsGoOfWhatIsRemovedAtItsEnd) {
+   class Leaving : public SessionObject, public ObjectImpl {
+   public:
+      explicit Leaving(Session* session) : _session(session) {}
+      void SessionClosed() override { _session->RemoveObject("a"); }
+      void GetStats(PerfCounter::LwStatsBuilder&) override {}
+
+   private:
+      const Ref<Session> _session;
+   };
+   class Counted : public TestSession {
+   public:
+      explicit Counted(bool& isGone) : _isGone(isGone) {}
+      ~Counted() override { _isGone = true; }
+
+   private:
+      bool& _isGone;
+   };
+   bool isGone = false;
+   Ref<Session> session(new Counted(isGone));
+   session->SetObject("a", Ref<Leaving>(new Leaving(session)));
+   session->CloseSession();
+   session = nullptr;
+   EXPECT_TRUE(isGone);
+}
+
 TEST(SessionTest, IdsAreUniqueAndTellNoSecret) {
    std::set<std::string> texts;
    for (int i = 0; i < 100; ++i) {

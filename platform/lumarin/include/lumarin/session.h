@@ -106,8 +106,7 @@ public:
    // Throws AlreadyExistsException when the key is taken,
    // and InvalidStateException once the session is closing.
    virtual void SetObject(const std::string& key, SessionObject* object) = 0;
-   // Lets go of what is kept under the key, if anything is, unless the session is closing. Its end is not
-   // told.
+   // Lets go of what is kept under the key, if anything is. Its end is not told.
    virtual void RemoveObject(const std::string& key) = 0;
 
    virtual void UpdateLastActive() = 0;
@@ -155,11 +154,12 @@ private:
    const std::string _id;
    std::atomic<long long> _lastActive;
    std::mutex _mutex;
-   std::string _nonce;                           // guarded by _mutex; made when it is first asked for
-   std::vector<Binding> _bindings;               // guarded by _mutex
-   Ref<SessionAuthData> _authData;               // guarded by _mutex
-   RefMap<std::string, SessionObject> _objects;  // guarded by _mutex until _closed, then it stays as it is
-   bool _closed;                                 // guarded by _mutex
+   std::string _nonce;              // guarded by _mutex; made when it is first asked for
+   std::vector<Binding> _bindings;  // guarded by _mutex
+   Ref<SessionAuthData> _authData;  // guarded by _mutex
+   // Guarded by _mutex. Once _closed, no entry comes or goes: one that is removed becomes null.
+   RefMap<std::string, SessionObject> _objects;
+   bool _closed;  // guarded by _mutex
 };
 
 // Finds the process's sessions by their ids, and holds them until they are closed. Sessions that are added

@@ -198,10 +198,11 @@ void SessionMixin::RemoveObject(const std::string& key) {
    Ref<SessionObject> removed;  // after the lock
    std::lock_guard<std::mutex> lock(_mutex);
    const auto found = _objects.find(key);
-   if (_closed || found == _objects.end())
+   if (found == _objects.end())
       return;
-   removed = found->second;
-   _objects.erase(found);
+   removed = std::move(found->second);
+   if (!_closed)
+      _objects.erase(found);
 }
 
 void SessionMixin::UpdateLastActive() {
@@ -232,8 +233,15 @@ void SessionMixin::CloseSession() {
       authData = _authData;
    }
    Manager()->Take(_id, false);
-   for (auto& entry : _objects)  // they don't change any more, and a copy would take memory
-      TellClosed(entry.second.Get());
+   for (auto& entry : _objects) {  // a copy of them all would take memory
+      Ref<SessionObject> object;
+      {
+         std::lock_guard<std::mutex> lock(_mutex);
+         object = entry.second;
+      }
+      if (object)
+         TellClosed(object.Get());
+   }
    if (authData)
       TellClosed(authData.Get());
 }
@@ -245,7 +253,8 @@ void SessionMixin::GetStats(PerfCounter::LwStatsBuilder& builder) {
       objects = _objects;
    }
    for (auto& entry : objects)
-      entry.second->GetStats(builder);
+      if (entry.second)
+         entry.second->GetStats(builder);
 }
 
 SessionManager* GetSessionManager() {
