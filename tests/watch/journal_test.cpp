@@ -1,6 +1,9 @@
 #include <tavor/propertyJournal.h>
 
+#include <random>
+
 #include "rackFixture.h"
+#include "tavor/watch/pathsBelow.h"
 
 namespace Test {
 namespace {
@@ -126,6 +129,29 @@ TEST(ChangeMap, FindsAChangeAboveAmongItsNeighbours) {
       EXPECT_TRUE(changes.HasContainingChange(path)) << path;
    for (const char* path : {"a.a.b", "a.b[1].b[1].a", "a.b[1].b[3].a", "a.b[1].c.a", "a.b3.c", "a3.b", "c.a"})
       EXPECT_FALSE(changes.HasContainingChange(path)) << path;
+}
+
+// With neighbours of all kinds: names that begin alike, and digits, which stand between "." and "[".
+TEST(ChangeMap, KeepsNothingBelowAnother) {
+   static const char* const PARTS[] = {".a", ".a1", ".ab", "[1]", "[11]", "[\"1\"]", "[\"a.b[\"]"};
+   std::mt19937 random(1);
+   for (int i = 0; i < 2000; i++) {
+      Journal::ChangeMap changes;
+      for (int j = 0; j < 20; j++) {
+         std::string path = "a";
+         for (unsigned parts = random() % 4; parts > 0; parts--)
+            path += PARTS[random() % std::size(PARTS)];
+         Journal::ChangeMap expected = changes;
+         if (!changes.HasContainingChange(path)) {
+            expected[path] = Journal::OP_ASSIGN;
+            for (const auto& entry : changes)
+               if (IsBelow(entry.first, path))
+                  expected.erase(entry.first);
+         }
+         changes.ApplyChange(path, Journal::OP_ASSIGN);
+         ASSERT_EQ(Show(changes), Show(expected)) << path;
+      }
+   }
 }
 
 TEST_F(JournalTest, TellsWhatOperationsComeTo) {

@@ -58,16 +58,25 @@ std::string PropertyJournal::OpTypeString(OpType op) {
 }
 
 void PropertyJournal::ChangeMap::ApplyChange(const PropertyPath& path, OpType op) {
-   if (HasContainingChange(path))
-      return;
-   const auto [entry, isNew] = emplace(path, op);
+   // No entry lies below another. So between one above the path and the path itself stand only those that
+   // begin like it and go on otherwise: the nearest tells how long the one above would be.
+   const auto place = lower_bound(path);
+   const std::size_t common = place == begin() ? 0 : CountCommonStart(path, std::prev(place)->first);
+   for (std::string_view above : PathsAbove(path))
+      if (above.size() == common && count(std::string(above)))
+         return;
+   const bool isNew = place == end() || place->first != path;
+   const auto entry = isNew ? emplace_hint(place, path, op) : place;
+   const auto next = std::next(entry);  // the first that begins with the path, if any does
+   const bool mayHaveBelow = next != end() && next->first.compare(0, path.size(), path) == 0;
    OpType& stored = entry->second;
    if (!isNew && stored != OP_ADD)
       stored = stored == OP_REMOVE && op == OP_ADD ? OP_ASSIGN : op;
    else if (!isNew && op == OP_REMOVE)
       erase(entry);
-   for (const auto& [first, last] : FindBelow(*this, path))
-      erase(first, last);
+   if (mayHaveBelow)
+      for (const auto& [first, last] : FindBelow(*this, path))
+         erase(first, last);
 }
 
 bool PropertyJournal::ChangeMap::HasContainingChange(const PropertyPath& path, OpType* op) const {
