@@ -52,7 +52,7 @@ public:
    class ChangeMap : public std::map<PropertyPath, OpType> {
    public:
       // Folds one more operation in: it replaces what stands below its path, adding and removing cancel out,
-      // and a change above it covers it.
+      // and a change above it covers it. Expects that no path in the map lies below another, and keeps it so.
       void ApplyChange(const PropertyPath& path, OpType op);
       // Whether the map has a path above this one. `op`, if given, gets what that means for `path`.
       bool HasContainingChange(const PropertyPath& path, OpType* op = nullptr) const;

@@ -58,8 +58,9 @@ std::string PropertyJournal::OpTypeString(OpType op) {
 }
 
 void PropertyJournal::ChangeMap::ApplyChange(const PropertyPath& path, OpType op) {
-   // No entry lies below another. So between one above the path and the path itself stand only those that
-   // begin like it and go on otherwise: the nearest tells how long the one above would be.
+   // No entry lies below another. So all that stands between an entry above the path and the path itself
+   // begins with that entry without being below it, as `a2` between `a` and `a[1]`. What the path has in
+   // common with the last entry before it is therefore the only path above that can be in here.
    const auto place = lower_bound(path);
    const std::size_t common = place == begin() ? 0 : CountCommonStart(path, std::prev(place)->first);
    for (std::string_view above : PathsAbove(path))
