@@ -132,15 +132,37 @@ TEST(ChangeMap, FindsAChangeAboveAmongItsNeighbours) {
 }
 
 // With neighbours of all kinds: names that begin alike, and digits, which stand between "." and "[".
-TEST(ChangeMap, KeepsNothingBelowAnother) {
+PropertyPath MakePath(std::mt19937& random) {
    static const char* const PARTS[] = {".a", ".a1", ".ab", "[1]", "[11]", "[\"1\"]", "[\"a.b[\"]"};
+   std::string path = "a";
+   for (unsigned parts = random() % 4; parts > 0; parts--)
+      path += PARTS[random() % std::size(PARTS)];
+   return path;
+}
+
+TEST(PathsBelow, FindsAllThatStandAbove) {
+   std::mt19937 random(1);
+   for (int i = 0; i < 2000; i++) {
+      PropertySet paths;
+      for (int j = 0; j < 20; j++)
+         paths.insert(MakePath(random));
+      const PropertyPath path = MakePath(random);
+      PropertySet expected, found;
+      for (const PropertyPath& other : paths)
+         if (IsBelow(path, other))
+            expected.insert(other);
+      for (const auto& above : FindAbove(paths, path))
+         found.insert(*above);
+      ASSERT_EQ(found, expected) << path;
+   }
+}
+
+TEST(ChangeMap, KeepsNothingBelowAnother) {
    std::mt19937 random(1);
    for (int i = 0; i < 2000; i++) {
       Journal::ChangeMap changes;
       for (int j = 0; j < 20; j++) {
-         std::string path = "a";
-         for (unsigned parts = random() % 4; parts > 0; parts--)
-            path += PARTS[random() % std::size(PARTS)];
+         const PropertyPath path = MakePath(random);
          Journal::ChangeMap expected = changes;
          if (!changes.HasContainingChange(path)) {
             expected[path] = Journal::OP_ASSIGN;

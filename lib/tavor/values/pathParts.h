@@ -22,6 +22,7 @@ enum class KeyForm { None, Int, Text };
 KeyForm GetKeyForm(Type* itemType);
 
 // How many characters two paths begin with alike. It is quick, because a journal compares long ones a lot.
-std::size_t CountCommonStart(std::string_view a, std::string_view b);
+// Exported for tests; no host sees this header.
+TAVOR_PUBLIC std::size_t CountCommonStart(std::string_view a, std::string_view b);
 
 }  // namespace Tavor

@@ -9,8 +9,10 @@
 #include <array>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include <tavor/propertyPath.h>
+#include "tavor/values/pathParts.h"
 
 namespace Tavor {
 
@@ -53,5 +55,33 @@ private:
    const PropertyPath& _path;
    unsigned _next;  // the first component that is not part of the current one
 };
+
+inline const PropertyPath& GetKey(const PropertyPath& path) {
+   return path;
+}
+template<class T>
+const PropertyPath& GetKey(const std::pair<const PropertyPath, T>& entry) {
+   return entry.first;
+}
+
+// Those in a set or map of paths that lie above `path`, shortest first, as iterators. Clients may ask for
+// deep paths with long keys, so it looks up only the few that may be there.
+template<class Paths>
+std::vector<typename Paths::const_iterator> FindAbove(const Paths& paths, const PropertyPath& path) {
+   std::vector<typename Paths::const_iterator> found;
+   std::size_t passed = 0;  // none that is shorter than this is left
+   for (std::string_view above : PathsAbove(path)) {
+      if (above.size() < passed)
+         continue;
+      const auto next = paths.lower_bound(std::string(above));
+      if (next == paths.end() || path < GetKey(*next))
+         break;
+      if (GetKey(*next) == above)
+         found.push_back(next);
+      else
+         passed = CountCommonStart(path, GetKey(*next));
+   }
+   return found;
+}
 
 }  // namespace Tavor

@@ -81,21 +81,16 @@ void PropertyJournal::ChangeMap::ApplyChange(const PropertyPath& path, OpType op
 }
 
 bool PropertyJournal::ChangeMap::HasContainingChange(const PropertyPath& path, OpType* op) const {
-   std::size_t passed = 0;  // no path above that is shorter than this is in here
-   for (std::string_view above : PathsAbove(path)) {
-      if (above.size() < passed)
-         continue;
-      const auto next = lower_bound(std::string(above));
-      if (next != end() && next->first == above) {
-         if (op) {
-            LUMARIN_ASSERT(next->second != OP_DERIVED_CHANGE, "it->second != OP_DERIVED_CHANGE", SOURCE);
-            *op = next->second == OP_ASSIGN ? OP_INDIRECT_CHANGE : next->second;
-         }
-         return true;
-      }
-      passed = next == end() || path < next->first ? path.size() : CountCommonStart(path, next->first);
+   const auto above = FindAbove(*this, path);
+   if (above.empty())
+      return false;
+   if (op) {
+      *op = above.front()->second;
+      LUMARIN_ASSERT(*op != OP_DERIVED_CHANGE, "it->second != OP_DERIVED_CHANGE", SOURCE);
+      if (*op == OP_ASSIGN)
+         *op = OP_INDIRECT_CHANGE;
    }
-   return false;
+   return true;
 }
 
 void CreatePropertyJournal(Lumarin::Ref<PropertyJournal>& out) {

@@ -99,13 +99,14 @@ private:
    // Tells each path that the client asked for once, as in a first answer.
    void TellWhole(const PropInfo& record, Position first, Position last) {
       const auto tell = [&](const PropertyPath& path) {
-         if (_requested.count(path) && _toldWhole.insert(path).second)
+         if (_toldWhole.insert(path).second)
             TellChange(record, path, PropertyJournal::OP_INDIRECT_CHANGE);
       };
       for (; first != last; ++first) {
-         for (std::string_view above : PathsAbove(first->first))
-            tell(std::string(above));
-         tell(first->first);
+         for (const auto& above : FindAbove(_requested, first->first))
+            tell(*above);
+         if (_requested.count(first->first))
+            tell(first->first);
       }
    }
 
@@ -124,12 +125,10 @@ private:
    bool IsCovered(const PropertyPath& path) const {
       if (!_nested)
          return _changes.size() > 1 && _changes.HasContainingChange(path);
-      bool isCovered = false;
-      for (std::string_view text : PathsAbove(path)) {
-         const PropertyPath above = std::string(text);
-         isCovered = _changes.count(above) || (isCovered && !_requested.count(above));
-      }
-      return isCovered && !_requested.count(path);
+      const auto changed = FindAbove(_changes, path);
+      const auto requested = FindAbove(_requested, path);
+      return !changed.empty() && !_requested.count(path) &&
+             (requested.empty() || requested.back()->size() <= changed.back()->first.size());
    }
 
    // What a client is told of one operation; null for nothing.

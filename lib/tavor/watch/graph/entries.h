@@ -3,9 +3,11 @@
 // Providers answer with arrays of entries that each have a path: values, changes, missing properties. The
 // graph gets those of them that are edges, and the client those that it asked for.
 
+#include <algorithm>
 #include <set>
 
 #include "graph.h"
+#include "tavor/watch/pathsBelow.h"
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -73,11 +75,12 @@ Lumarin::Ref<DataArray<Entry>> PruneEdgeOnly(DataArray<Entry>* entries, const No
    // An edge may lie within a reported path. A change there is told, unless one above it has told it already.
    std::set<PropertyPath> told;
    return KeepEntries(entries, [&](const PropertyPath& path) {
-      for (PropertyPath above = path; !nodeType.IsReported(above);) {
-         if (above.LastPos() == 0)
-            return false;
-         above = above.Parent();
-         if (told.count(above))
+      if (!nodeType.IsReported(path)) {
+         const auto asked = FindAbove(nodeType.GetPropertySet(), path);
+         const auto tellers = FindAbove(told, path);
+         const auto reported = std::find_if(asked.rbegin(), asked.rend(),
+                                            [&](const auto& above) { return nodeType.IsReported(*above); });
+         if (reported == asked.rend() || (!tellers.empty() && tellers.back()->size() >= (*reported)->size()))
             return false;
       }
       told.insert(path);
