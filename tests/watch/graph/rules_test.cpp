@@ -206,8 +206,10 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    EXPECT_NE(Retrieve(toMembers(20)), "");
    EXPECT_NE(Retrieve(below(keyed(50))), "");
    // A large inventory has many objects, and few references of each.
-   for (int i = 0; i < 60000; i++)
-      all.push_back("elsewhere " + std::to_string(i));
+   for (int i = 0; i < 60000; i++) {
+      all.push_back("stored " + std::to_string(i));
+      Add(all.back());
+   }
    Add("rack", all);
    EXPECT_NE(Retrieve(MakeRing(20)), "");
    Add("rack", {all.begin(), all.begin() + count});
@@ -216,6 +218,27 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
       EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);
       EXPECT_THROW(PlainFilter(_server, Compile(spec)).Compute(0, 1), Fault::InvalidArgument::Exception);
    }
+}
+
+// A client can make up any number of them.
+TEST_F(RulesTest, FewTraversalsMayFollowReferencesToNowhere) {
+   std::vector<std::string> gone;
+   for (int i = 0; i < 100000; i++)
+      gone.push_back("gone " + std::to_string(i));
+   Add("rack", gone);
+   EXPECT_EQ(Retrieve(MakeRing(10)), "");
+   gone.resize(30000);
+   Add("rack", gone);
+   EXPECT_THROW(Retrieve(MakeRing(60)), Fault::InvalidArgument::Exception);
+
+   // They count like all others when they come.
+   gone.resize(20000);
+   Add("rack", gone);
+   PlainFilter filter(_server, Compile(MakeRing(20)));
+   EXPECT_EQ(Show(filter.Compute(0, 1)), "");
+   for (const std::string& id : gone)
+      Add(id, {gone[0], id});
+   EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 20000);
 }
 
 }  // namespace

@@ -16,14 +16,24 @@ namespace {
 
 // What a filter may take, for all its objects together, by asking more of them than any real one.
 const std::ptrdiff_t MOST_EXCESS = 45000000;
-// For each of its objects: twenty traversals of one path are real, and so are two references there.
+// For each of its objects, but for missing ones: twenty traversals of one path are real, and so are two
+// references there.
 const std::ptrdiff_t REAL_CROWDED_EDGES = 40;
 // The same on 32 bits, so that a filter is accepted on both or on none.
 const std::ptrdiff_t CROWDED_EDGE_WEIGHT = 48;
+const std::ptrdiff_t EDGE_SET_WEIGHT = 24;
+// So many may lead to or from a missing object before it matters that it is missing.
+const std::size_t FEW_EDGE_TYPES = 10;
 
 // With its helper, and its places in the tables.
 std::ptrdiff_t GetNodeWeight(const NodeType& nodeType) {
    return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
+}
+
+// Of a missing object: what its edge sets take, but for a few.
+std::ptrdiff_t GetExcessOfMissing(const NodeType& nodeType) {
+   const std::size_t count = nodeType.GetEdgeTypes().size();
+   return EDGE_SET_WEIGHT * (count - std::min(count, FEW_EDGE_TYPES));
 }
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
@@ -59,6 +69,7 @@ public:
    Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
 
    void PropertyChanged(const PropertyPath& path, Any* value) override {
+      _graph.SetIsMissing(_node, false);
       for (unsigned place : _node.type.GetEdgeTypesAt(path))
          _graph.SetEdges(_node.edgeSets[place], value);
       if (EndsInStringKey(path))
@@ -82,7 +93,7 @@ Graph::Graph(AdapterServer* server, Rules* rules, NodeHelperFactory& factory)
 void Graph::Count(std::ptrdiff_t weight, std::ptrdiff_t excess) {
    _weight += weight;
    _excess += excess;
-   const std::ptrdiff_t real = REAL_CROWDED_EDGES * _nodes.GetSize();
+   const std::ptrdiff_t real = REAL_CROWDED_EDGES * (_nodes.GetSize() - _missing);
    if (_excess + CROWDED_EDGE_WEIGHT * std::max(_crowdedEdges - real, std::ptrdiff_t(0)) > MOST_EXCESS)
       ThrowInvalidArgument("too many paths and TraversalSpecs for so many objects");
 }
@@ -90,6 +101,15 @@ void Graph::Count(std::ptrdiff_t weight, std::ptrdiff_t excess) {
 void Graph::CountEdge(const EdgeSet& set, int change) {
    _crowdedEdges += set.node->type.Has(NodeType::F_CROWDED_PATHS) ? change : 0;
    Count(change * std::ptrdiff_t(sizeof(Edge)), 0);
+}
+
+void Graph::SetIsMissing(Node& node, bool isMissing) {
+   if (node.HasAny(Node::F_MISSING) == isMissing)
+      return;
+   node.flags ^= Node::F_MISSING;
+   const int change = isMissing ? 1 : -1;
+   _missing += change;
+   Count(0, change * GetExcessOfMissing(node.type));
 }
 
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
@@ -103,6 +123,7 @@ Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
 
 void Graph::ReleaseNode(Node& node) {
    node.helper.Release();
+   SetIsMissing(node, false);
    Count(-GetNodeWeight(node.type), -std::ptrdiff_t(node.type.GetExcess()));
    _nodes.Erase(node);
 }
@@ -221,7 +242,7 @@ void Graph::DeactivateTargets(const EdgeSet& set) {
       _activationDecreases.Push({&edge->to, set.GetEdgeType()});
 }
 
-// The given one for an object that is not there, or not of the type that it names.
+// Null for an object that is not there, or not of the type that it names.
 Lumarin::Ref<MoRef> Graph::FindOwnReference(MoRef* reference) const {
    try {
       Lumarin::Ref<PropertyProvider> provider;
@@ -230,7 +251,7 @@ Lumarin::Ref<MoRef> Graph::FindOwnReference(MoRef* reference) const {
          return KnownNarrow<ManagedObject>(provider.Get())->_GetRef();
    } catch (const Lumarin::Exception&) {
    }
-   return reference;
+   return nullptr;
 }
 
 // Null for a reference of a type that nobody asked for.
@@ -240,10 +261,13 @@ Node* Graph::GetOrCreateTarget(MoRef* reference) {
       return nullptr;
    if (Node* node = _nodes.Find(reference->GetId()))
       return node;
-   if (!named.Has(NodeType::F_VARIED))
-      return &CreateNode(reference, named, false);
-   const Lumarin::Ref<MoRef> object = FindOwnReference(reference);
-   return &CreateNode(object, _rules->GetOrCreateNodeType(object->GetMoType()), false);
+   const bool isVaried = named.Has(NodeType::F_VARIED);
+   const bool mattersIfMissing = _rules->GetEdgeTypeCount() > FEW_EDGE_TYPES;
+   const Lumarin::Ref<MoRef> own = isVaried || mattersIfMissing ? FindOwnReference(reference) : nullptr;
+   Node& node = own && isVaried ? CreateNode(own, _rules->GetOrCreateNodeType(own->GetMoType()), false)
+                                : CreateNode(reference, named, false);
+   SetIsMissing(node, !own && mattersIfMissing);
+   return &node;
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {

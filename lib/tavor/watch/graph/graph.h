@@ -15,7 +15,8 @@
 //
 // What a filter costs is the product of its objects with their paths and traversals, and both numbers are the
 // client's to choose. What real filters ask is never too much. The rest, over all objects, has a limit:
-// beyond it the InvalidArgument fault is thrown.
+// beyond it the InvalidArgument fault is thrown. A client may also make up any number of references to
+// nowhere, so only a few traversals of these count as real.
 //
 // It takes no lock: one thread uses it at a time. After an exception it can only be destroyed.
 
@@ -114,6 +115,7 @@ private:
 
    void Count(std::ptrdiff_t weight, std::ptrdiff_t excess);
    void CountEdge(const EdgeSet& set, int change);
+   void SetIsMissing(Node& node, bool isMissing);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ReleaseNode(Node& node);
    void ActivateRoot(MoRef* object, bool isReported);
@@ -151,6 +153,7 @@ private:
    std::ptrdiff_t _weight = 0;
    std::ptrdiff_t _excess = 0;        // the part of it that no real filter would take, without edges
    std::ptrdiff_t _crowdedEdges = 0;  // of paths that more traversals follow than usual
+   std::ptrdiff_t _missing = 0;       // counted only where there are many traversals
 
    Fifo<ActivationIncrease> _activationIncreases;
    Fifo<Node*> _updateQueue;

@@ -60,14 +60,15 @@ struct Node {
       F_FIXED_VIEW = 0x2,  // a reported root, or of a type that is not reported
       F_UPDATE_SCHEDULED = 0x4,
       F_REF_CHECK_SCHEDULED = 0x8,
+      F_MISSING = 0x10,  // was not there when it was reached, and has not been read since
       // For the rest of the pass:
-      F_IN_UPDATE = 0x10,
-      F_UPDATED = 0x20,
-      F_VIEW_STATUS_LOCKED = 0x40,
-      F_UPDATE_STATUS_LOCKED = 0x80,
+      F_IN_UPDATE = 0x20,
+      F_UPDATED = 0x40,
+      F_VIEW_STATUS_LOCKED = 0x80,
+      F_UPDATE_STATUS_LOCKED = 0x100,
       // While the edges of one set are compared with a new value:
-      F_LINKED = 0x100,
-      F_LISTED = 0x200
+      F_LINKED = 0x200,
+      F_LISTED = 0x400
    };
 
    Node(MoRef* object, const NodeType& type, NodeHelper& helper);
