@@ -241,5 +241,25 @@ TEST_F(RulesTest, FewTraversalsMayFollowReferencesToNowhere) {
    EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 20000);
 }
 
+// They count for less than others until they come, also if they refer to nothing themselves.
+TEST_F(RulesTest, WhatIsListedBeforeItComesDoesntAddUp) {
+   Selections ring;
+   for (int i = 0; i < 20; i++)
+      ring.push_back(Follow(std::to_string(i), SWITCH, "members", {Named(std::to_string((i + 1) % 20))}));
+   Add<Network::Switch>("rack");
+   PlainFilter filter(_server, Compile(Spec({Report(DEVICE, {})}, {FromRack(ring, SKIP)})));
+   std::vector<std::string> all;
+   for (int version = 1; version < 6; version += 2) {
+      const std::size_t known = all.size();
+      for (int i = 0; i < 20000; i++)
+         all.push_back(std::to_string(all.size()));
+      SetMembers("rack", all);
+      EXPECT_EQ(Show(filter.Compute(version - 1, version)), "");
+      for (std::size_t i = known; i < all.size(); i++)
+         Add(all[i]);
+      EXPECT_EQ(filter.Compute(version, version + 1)->GetObjectSet()->GetLength(), 20000);
+   }
+}
+
 }  // namespace
 }  // namespace Test

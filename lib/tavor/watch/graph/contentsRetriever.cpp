@@ -26,8 +26,10 @@ void ContentsRetriever::RetrievedObject::Update(bool inView, UpdateReceiver* rec
    }
    if (!content)
       return;
-   if (receiver)
+   if (receiver) {
+      receiver->ManagedObjectFound();
       FollowEdges(content->GetPropSet(), _nodeType, false, *receiver);
+   }
    if (!inView)
       return;
    if (_nodeType.Has(NodeType::F_EDGE_ONLY_PATHS))

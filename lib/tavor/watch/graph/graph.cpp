@@ -68,8 +68,9 @@ class Graph::Receiver final : public UpdateReceiver {
 public:
    Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
 
+   void ManagedObjectFound() override { _graph.SetIsMissing(_node, false); }
+
    void PropertyChanged(const PropertyPath& path, Any* value) override {
-      _graph.SetIsMissing(_node, false);
       for (unsigned place : _node.type.GetEdgeTypesAt(path))
          _graph.SetEdges(_node.edgeSets[place], value);
       if (EndsInStringKey(path))

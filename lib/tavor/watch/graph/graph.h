@@ -38,6 +38,8 @@ namespace PropertyProviderGraph {
 // Where a helper reports what it has read of its object.
 class UpdateReceiver {
 public:
+   // It could be read. Comes before its edges, and also if it has none.
+   virtual void ManagedObjectFound() = 0;
    // The value at an edge path, or at one item of it. What is no reference and no array of them leads
    // nowhere.
    virtual void PropertyChanged(const PropertyPath& path, Any* value) = 0;
