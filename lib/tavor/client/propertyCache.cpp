@@ -87,11 +87,12 @@ Lumarin::RefVector<Change> SplitChange(MoRef* object, ManagedProperty* property,
    Logger* const logger = GetPropCacheLogger();
    LUMARIN_LOG(logger, Logger::Trace, "Replacing change %1:%2 with:", object->GetId(), whole->GetName());
    Lumarin::RefVector<Change> parts;
+   PathWalks walks;
    for (const auto& [paths, op] : lists) {
       for (const PropertyPath& path : paths) {
          Ref<Any> value;
-         if (op != Change::Op::Remove &&
-             !ExtractValueAtPropertyPath(whole->GetVal(), property, path, value)) {
+         if (op != Change::Op::Remove && !ExtractVisibleValueAtPropertyPathInt(
+                                            whole->GetVal(), property, path, nullptr, value, false, &walks)) {
             LUMARIN_LOG(logger, Logger::Warning, "Failed to find path %1 (%2) in %3:%4:\n%5", path,
                         static_cast<int>(op), object->GetId(), whole->GetName(),
                         PrintProperty(object, path, whole->GetVal()));
