@@ -1,12 +1,14 @@
 #include "pathUpdate.h"
 
+#include <vector>
+
 #include <tavor/box.h>
-#include <tavor/link.h>
 #include "cacheLog.h"
 #include "linkedCopy.h"
 #include "tavor/serialize/valueDepth.h"
 #include "tavor/soap/text.h"
 #include "tavor/values/arrayStep.h"
+#include "tavor/values/parts.h"
 #include "tavor/watch/valueAtPath.h"
 
 namespace Tavor {
@@ -21,31 +23,6 @@ typedef Core::PropertyCollector::Change Change;
 // Each change may hang a value below the last one. Without an end to that, copying or releasing the whole
 // would run out of stack. A level is a field or an item.
 const int MOST_LEVELS = 2 * MAX_VALUE_DEPTH;
-
-// A server's data may hold broken links. Only the one that a path follows matters.
-class IgnoreLinkErrorHandler : public ReportingLinkErrorHandler {
-protected:
-   void Report(Problem, const std::string&, DataObject*, DataObject*) const override {}
-};
-
-bool IsDeeperThan(Any* value, int levels) {
-   if (value == nullptr || levels == 0)
-      return value != nullptr;
-   if (DataArrayBase* items = dynamic_cast<DataArrayBase*>(value)) {
-      for (int i = 0; i < items->GetLength(); i++)
-         if (IsDeeperThan(items->GetAt(i), levels - 1))
-            return true;
-   } else if (DataObject* object = dynamic_cast<DataObject*>(value)) {
-      for (DataProperty* field : object->_GetDataType()->GetProperties()) {
-         Ref<Any> part;
-         if (!field->IsPrimitive() && !field->IsLink())
-            field->GetAny(object, part);
-         if (IsDeeperThan(part, levels - 1))
-            return true;
-      }
-   }
-   return false;
-}
 
 std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    const bool isText = step.GetForm() == KeyForm::Text;
@@ -69,7 +46,8 @@ public:
    PathUpdate Run();
 
 private:
-   Ref<Any> FollowLink(Any* key) const;
+   Any* FollowLink(const std::string& key);
+   void FindLinkables(Any* value, DataField* field, int levels);
    PathUpdate AssignField(DataObject* holder, DataProperty* field) const;
    PathUpdate AddItem(Any* array, const ArrayStep& step) const;
    PathUpdate ModifyArray(Any* array, const ArrayStep& step, int index) const;
@@ -80,6 +58,8 @@ private:
    Change* const _change;
    const PropertyPath& _path;
    Any* const _value;  // may be null
+   // What links may lead to in the whole value, with the keys; once one was followed.
+   std::vector<std::pair<std::string, Any*>> _linkables;
 };
 
 PathUpdate PathWalk::Run() {
@@ -107,7 +87,7 @@ PathUpdate PathWalk::Run() {
          continue;
       }
       if (field->IsStringLink())
-         current = FollowLink(current);
+         current = FollowLink(Unbox<std::string>(current));
       const Ref<DataObject> holder = dynamic_cast<DataObject*>(current.Get());
       const bool namesField = holder != nullptr && _path[pos - 1] == '.';
       DataProperty* const property =
@@ -126,13 +106,25 @@ PathUpdate PathWalk::Run() {
 }
 
 // Null when the key leads nowhere.
-Ref<Any> PathWalk::FollowLink(Any* key) const {
-   if (IsDeeperThan(_root, MOST_LEVELS))  // a link is a short way to any depth
-      return nullptr;
-   const IgnoreLinkErrorHandler handler;
-   Ref<LinkResolver> resolver;
-   CreateLinkResolver(NarrowToType<DataObject>(_root), handler, resolver);
-   return resolver->Resolve(Unbox<std::string>(key));
+Any* PathWalk::FollowLink(const std::string& key) {
+   if (_linkables.empty())
+      FindLinkables(_root, nullptr, MOST_LEVELS);
+   for (const auto& [own, object] : _linkables)
+      if (own == key)
+         return object;
+   return nullptr;
+}
+
+void PathWalk::FindLinkables(Any* value, DataField* field, int levels) {
+   if (levels == 0)  // a link is a short way to any depth
+      RefusePath(_path);
+   std::string key;
+   if (field != nullptr && field->IsLinkable() && GetLinkKey(value, key))
+      _linkables.emplace_back(std::move(key), value);
+   ForEachPart(value, [&](DataField* property, Any* part) {
+      if (part != nullptr && (property == nullptr || !property->IsLink()))
+         FindLinkables(part, property == nullptr ? field : property, levels - 1);
+   });
 }
 
 PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
