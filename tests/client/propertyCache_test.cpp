@@ -332,6 +332,33 @@ TEST_F(Cache, LetsNoValueGrowDeeperAndDeeper) {
                                      : Assign("config.uplink", key);
                 }),
                 InvalidProperty);
+
+   int depth = 0;
+   const auto newSlot = [&](Rack::Slot* outer) {
+      return new Rack::Slot(std::to_string(depth++), nullptr, nullptr, outer);
+   };
+   Restart(false);
+   path = "config.extra";
+   EXPECT_THROW(grow([&](int) {
+                   const Ref<Rack::Slot> top = newSlot(nullptr);
+                   Rack::Slot* lowest = top;
+                   for (int i = 0; i < 100; i++) {
+                      lowest->SetInner(newSlot(nullptr));
+                      lowest = lowest->GetInner();
+                   }
+                   top->SetOuter(lowest);
+                   return Assign(std::exchange(path, path + ".outer.inner"), top);
+                }),
+                InvalidProperty);
+   EXPECT_THAT(depth, testing::AllOf(testing::Gt(210), testing::Lt(1000)));
+
+   Restart(false);
+   Ref<Rack::Slot> elsewhere = newSlot(nullptr);
+   EXPECT_THROW(grow([&](int i) {
+                   return i % 2 == 0 ? Assign("config.extra", newSlot(elsewhere))
+                                     : Assign("config.extra.outer.inner", elsewhere = newSlot(nullptr));
+                }),
+                InvalidProperty);
 }
 
 TEST_F(Cache, ShowsValuesToItsFilters) {

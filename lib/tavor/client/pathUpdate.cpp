@@ -48,6 +48,7 @@ public:
 private:
    Any* FollowLink(const std::string& key);
    void FindLinkables(Any* value, DataField* field, int levels);
+   bool MayGrow(DataObject* target);
    PathUpdate AssignField(DataObject* holder, DataProperty* field) const;
    PathUpdate AddItem(Any* array, const ArrayStep& step) const;
    PathUpdate ModifyArray(Any* array, const ArrayStep& step, int index) const;
@@ -92,7 +93,7 @@ PathUpdate PathWalk::Run() {
       const bool namesField = holder != nullptr && _path[pos - 1] == '.';
       DataProperty* const property =
          namesField ? holder->_GetDataType()->GetProperty(_path.GetIdentifier(pos)) : nullptr;
-      if (property == nullptr)
+      if (property == nullptr || (field->IsLink() && !MayGrow(holder)))
          break;
       if (isLast)
          return AssignField(holder, property);
@@ -125,6 +126,15 @@ void PathWalk::FindLinkables(Any* value, DataField* field, int levels) {
       if (part != nullptr && (property == nullptr || !property->IsLink()))
          FindLinkables(part, property == nullptr ? field : property, levels - 1);
    });
+}
+
+// Whether the change may hang its value below what a link leads to. That may be a part of another value, and
+// then nobody knows here how deep it lies.
+bool PathWalk::MayGrow(DataObject* target) {
+   std::string key;
+   const bool hasParts =
+      KnownCast<DataObject>(_value) != nullptr || KnownCast<DataArrayBase>(_value) != nullptr;
+   return !hasParts || (GetLinkKey(target, key) && FollowLink(key) == target);
 }
 
 PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
