@@ -140,6 +140,22 @@ TEST_F(Circles, AreFreedWithTheValuesOfTheCache) {
    }
 }
 
+// Also to one whose key another has, or that has none.
+TEST_F(Circles, TakeValuesBehindLinksToObjectsOfTheProperty) {
+   const Ref<Rack::Cabling> cabling(new Rack::Cabling());
+   cabling->SetPorts(NewDataArray(NewPort("a")));
+   cabling->SetUplink(cabling->GetPorts()->GetAt(0));
+   Apply({Assign("config.extra", cabling), Assign("config.extra.uplink.breakout", NewPort("b"))});
+   EXPECT_NE(cabling->GetPorts()->GetAt(0)->GetBreakout(), nullptr);
+
+   const Ref<Rack::Slot> slot = MakeSlotAround(new Rack::Slot());
+   Apply({Assign("config.extra", slot), Assign("config.extra.inner.outer.card", new Rack::Cabling()),
+          Add("config.extra.inner.outer.card.ports[\"b\"]", NewPort("b")),
+          Assign("config.extra.inner.outer.card.ports[\"b\"]", NewPort("b", 2))});
+   EXPECT_EQ(Unbox<Rack::Cabling*>(slot->GetCard())->GetPorts()->GetAt(0)->GetSpeed().Get(), 2);
+   slot->SetInner(nullptr);
+}
+
 TEST_F(Circles, StayWithWhoHoldsThem) {
    const Ref<Rack::Slot> inner(new Rack::Slot());
    Apply({Assign("config.extra", MakeSlotAround(inner))});

@@ -34,6 +34,17 @@ std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    return MessageFormatter::ASPrint(format, step.GetKeyText());
 }
 
+// Whether the object stands in the value, at most so many levels deep. Where links lead doesn't count.
+bool IsWithin(Any* value, DataObject* object, int levels) {
+   bool isWithin = value == object;
+   if (!isWithin && levels > 0)
+      ForEachPart(value, [&](DataField* property, Any* next) {
+         if (!isWithin && next != nullptr && (property == nullptr || !property->IsLink()))
+            isWithin = IsWithin(next, object, levels - 1);
+      });
+   return isWithin;
+}
+
 class PathWalk {
 public:
    PathWalk(MoRef* object, Any* rootVal, Change* change)
@@ -48,7 +59,7 @@ public:
 private:
    Any* FollowLink(const std::string& key);
    void FindLinkables(Any* value, DataField* field, int levels);
-   bool MayGrow(DataObject* target);
+   void CheckDepth() const;
    PathUpdate AssignField(DataObject* holder, DataProperty* field) const;
    PathUpdate AddItem(Any* array, const ArrayStep& step) const;
    PathUpdate ModifyArray(Any* array, const ArrayStep& step, int index) const;
@@ -58,7 +69,8 @@ private:
    Any* const _root;
    Change* const _change;
    const PropertyPath& _path;
-   Any* const _value;  // may be null
+   Any* const _value;            // may be null
+   Ref<DataObject> _behindLink;  // the last object on the way, once a link that isn't a text has led there
    // What links may lead to in the whole value, with the keys; once one was followed.
    std::vector<std::pair<std::string, Any*>> _linkables;
 };
@@ -90,10 +102,12 @@ PathUpdate PathWalk::Run() {
       if (field->IsStringLink())
          current = FollowLink(Unbox<std::string>(current));
       const Ref<DataObject> holder = dynamic_cast<DataObject*>(current.Get());
+      if (field->IsLink() || _behindLink != nullptr)
+         _behindLink = holder;
       const bool namesField = holder != nullptr && _path[pos - 1] == '.';
       DataProperty* const property =
          namesField ? holder->_GetDataType()->GetProperty(_path.GetIdentifier(pos)) : nullptr;
-      if (property == nullptr || (field->IsLink() && !MayGrow(holder)))
+      if (property == nullptr)
          break;
       if (isLast)
          return AssignField(holder, property);
@@ -128,13 +142,13 @@ void PathWalk::FindLinkables(Any* value, DataField* field, int levels) {
    });
 }
 
-// Whether the change may hang its value below what a link leads to. That may be a part of another value, and
-// then nobody knows here how deep it lies.
-bool PathWalk::MayGrow(DataObject* target) {
-   std::string key;
+// A link may have led into another value, and nobody knows here how deep an object lies there. So nothing
+// that has parts is hung below it.
+void PathWalk::CheckDepth() const {
    const bool hasParts =
       KnownCast<DataObject>(_value) != nullptr || KnownCast<DataArrayBase>(_value) != nullptr;
-   return !hasParts || (GetLinkKey(target, key) && FollowLink(key) == target);
+   if (_behindLink != nullptr && hasParts && !IsWithin(_root, _behindLink, MOST_LEVELS))
+      RefusePath(_path);
 }
 
 PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
@@ -146,6 +160,7 @@ PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const 
    field->GetAny(holder, old);
    if (AreEqualAnys(old, value))
       return {};
+   CheckDepth();
    try {
       field->SetAny(holder, value);
       UnsetLastLinks(old);
@@ -163,6 +178,7 @@ PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const 
 PathUpdate PathWalk::AddItem(Any* array, const ArrayStep& step) const {
    if (_value == nullptr)
       RefusePath(_path);
+   CheckDepth();
    if (DataArrayBase* items = dynamic_cast<DataArrayBase*>(array))
       items->CheckedAppend(_value);
    else if (step.GetForm() == KeyForm::Int)
@@ -190,6 +206,7 @@ PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) c
    CheckReplacement(step);
    if (AreEqualAnys(old, _value))
       return {};
+   CheckDepth();
    items->CheckedSetAt(index, _value);
    UnsetLastLinks(old);
    return {true, ""};
