@@ -125,9 +125,11 @@ private:
    bool IsCovered(const PropertyPath& path) const {
       if (!_nested)
          return _changes.size() > 1 && _changes.HasContainingChange(path);
+      if (_requested.count(path))
+         return false;
       const auto changed = FindAbove(_changes, path);
       const auto requested = FindAbove(_requested, path);
-      return !changed.empty() && !_requested.count(path) &&
+      return !changed.empty() &&
              (requested.empty() || requested.back()->size() <= changed.back()->first.size());
    }
 
