@@ -1,5 +1,7 @@
 #include "graphFixture.h"
 
+#include "cost/memoryMeter.h"
+
 namespace Test {
 namespace {
 
@@ -109,6 +111,21 @@ TEST_F(RulesTest, SubtypesInheritPathsButNotAllBesideASpecOfTheirOwn) {
              "rack firmware=1.0 name=RACK");
    EXPECT_EQ(Retrieve(Spec({Report("qadel.ManagedObject", {})}, {FromRack()})), "rack");
    EXPECT_EQ(Retrieve(Spec({Report(TASK, {})}, {FromRack()})), "");
+}
+
+// Clients can name a root of each type that there is. All of these add something to what they inherit.
+TEST_F(RulesTest, SubtypesTakeNoCopiesOfWhatTheyInherit) {
+   std::vector<std::string> paths;
+   for (int i = 0; i < 1000; i++)
+      paths.push_back("members[\"" + std::to_string(i) + std::string(100, 'x') + "\"]");
+   const Ref<Rules> rules = Compile(Spec({Report(DEVICE, paths), ReportAll(DEVICE)}, {}));
+   MemoryMeter::Restart();
+   for (ManagedObjectType* type : {GetMoType<Network::Device>(), GetMoType<Network::Switch>(),
+                                   GetMoType<Network::CoreSwitch>(), GetMoType<Network::Meter>()})
+      rules->GetOrCreateNodeType(type);
+   const std::size_t taken = MemoryMeter::GetPeak();
+   EXPECT_LT(taken, 3 * paths.size() * paths[0].size());
+   EXPECT_LT(taken, 2 * rules->GetWeight());
 }
 
 TEST_F(RulesTest, AVersionSeesNeitherNewPropertiesNorEdgesInheritedAlongThem) {

@@ -48,7 +48,7 @@ public:
 private:
    struct Retrieval {
       Lumarin::Ref<PropertyProviderGraph::ContentsRetriever> retriever;
-      std::size_t ownWeight;  // of its rules and of itself
+      std::size_t ownWeight;  // of its specs and of itself
    };
    struct Kept;
    struct Shelf;

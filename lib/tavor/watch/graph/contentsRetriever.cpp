@@ -56,7 +56,7 @@ bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
 }
 
 std::size_t ContentsRetriever::GetWeight() const {
-   return (_graph ? _graph->GetWeight() : 0) + EstimateAnySize(_next, false);
+   return _rules->GetWeight() + (_graph ? _graph->GetWeight() : 0) + EstimateAnySize(_next, false);
 }
 
 NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool) {

@@ -33,7 +33,7 @@ public:
    // Makes the next page; true when it is the last. Every other page is full, so only the last may be empty.
    bool GetContents(Lumarin::Ref<DataArray<ObjectContent>>& page);
 
-   // The memory that it takes between two pages, by estimate and without its rules.
+   // The memory that it takes between two pages, by estimate and without the specs.
    std::size_t GetWeight() const;
 
 private:

@@ -1,6 +1,8 @@
 #include "nodeType.h"
 
 #include <algorithm>
+#include <iterator>
+#include <numeric>
 
 #include "tavor/serialize/valueDepth.h"
 #include "tavor/values/pathParts.h"
@@ -20,6 +22,10 @@ const std::size_t USUAL_PATH_LENGTH = 64;
 // What one more of them takes at each object, in bytes: for a path, the answer that it can't be read.
 const std::size_t PATH_WEIGHT = 150;
 const std::size_t EDGE_TYPE_WEIGHT = 32;
+
+// In bytes. The sets of some thirty types stay, if a client asks for thirty paths of each.
+const std::size_t MOST_WEIGHT_OF_SETS = 100000;
+const std::size_t SET_ENTRY_WEIGHT = 80;  // and the text
 
 // Through a type that contains itself, a path can be as long as a request, and each look at those above it
 // costs its length. No value that a client can read is that deep; a level may be a field and a key.
@@ -54,11 +60,40 @@ bool HoldsReferences(Type* type) {
    return type->GetKind() == Type::KIND_MANAGED_OBJECT;
 }
 
+bool IsLower(const PropertyPath* a, const PropertyPath* b) {
+   return *a < *b;
+}
+
+// Of two edge types, given by their places, or of one and a path.
+struct IsAtLowerPath {
+   const PropertyPath& PathOf(unsigned place) const { return edgeTypes[place]->GetPath(); }
+   const PropertyPath& PathOf(const PropertyPath& path) const { return path; }
+   template<class A, class B>
+   bool operator()(const A& a, const B& b) const {
+      return PathOf(a) < PathOf(b);
+   }
+   const std::vector<const EdgeType*>& edgeTypes;
+};
+
 bool HasLowerActivator(const NodeType::Activation& a, const NodeType::Activation& b) {
    return std::less<>()(a.first, b.first);
 }
 
 }  // namespace
+
+const PropertySet& PropertySets::Get(const NodeType& nodeType, bool onlyEdges) {
+   const auto key = std::pair(&nodeType, onlyEdges);
+   if (const auto found = _sets.find(key); found != _sets.end())
+      return found->second;
+   if (_weight > MOST_WEIGHT_OF_SETS) {
+      _sets.clear();
+      _weight = 0;
+   }
+   PropertySet made = nodeType.MakePropertySet(onlyEdges);
+   for (const PropertyPath& path : made)
+      _weight += SET_ENTRY_WEIGHT + path.size();
+   return _sets.emplace(key, std::move(made)).first->second;
+}
 
 bool EndsInStringKey(const PropertyPath& path) {
    return path.size() > 2 && path.back() == ']' && path[path.size() - 2] == '"';
@@ -69,31 +104,28 @@ NodeType::Activations NodeType::GetActivationsBy(const EdgeType* edgeType) const
                            HasLowerActivator);
 }
 
-const std::vector<unsigned>& NodeType::GetEdgeTypesAt(const PropertyPath& path) const {
-   static const std::vector<unsigned> none;
-   const auto found = _edgeTypesByPath.find(path);
-   return found == _edgeTypesByPath.end() ? none : found->second;
+NodeType::Places NodeType::GetEdgeTypesAt(const PropertyPath& path) const {
+   return std::equal_range(_edgeTypesByPath.begin(), _edgeTypesByPath.end(), path, IsAtLowerPath{_edgeTypes});
 }
 
-int NodeType::GetPathFlags(const PropertyPath& path) const {
-   const auto found = _pathFlags.find(path);
-   return found == _pathFlags.end() ? 0 : found->second;
-}
-
-int NodeType::GetArrayFlags(const PropertyPath& itemPath) const {
-   return EndsInStringKey(itemPath) ? GetPathFlags(itemPath.Parent()) : 0;
+std::size_t NodeType::GetWeight() const {
+   return sizeof(*this) + _reportedPaths.size() * sizeof(_reportedPaths[0]) +
+          _edgeTypes.size() * (sizeof(_edgeTypes[0]) + sizeof(_edgeTypesByPath[0])) +
+          _activations.size() * sizeof(_activations[0]) + _properties.size() * SET_ENTRY_WEIGHT;
 }
 
 bool NodeType::IsReported(const PropertyPath& path) const {
-   return GetPathFlags(path) & F_PATH_REPORTED;
+   return std::binary_search(_reportedPaths.begin(), _reportedPaths.end(), &path, IsLower);
 }
 
 bool NodeType::IsEdge(const PropertyPath& path, bool keyedElement) const {
-   return (GetPathFlags(path) & F_PATH_EDGE) || (keyedElement && (GetArrayFlags(path) & F_PATH_EDGE));
+   return !GetEdgeTypesAt(path).empty() ||
+          (keyedElement && EndsInStringKey(path) && IsEdge(path.Parent(), false));
 }
 
 bool NodeType::IsEdgeOnly(const PropertyPath& path, bool keyedElement) const {
-   return GetPathFlags(path) == F_PATH_EDGE || (keyedElement && GetArrayFlags(path) == F_PATH_EDGE);
+   return (IsEdge(path, false) && !IsReported(path)) ||
+          (keyedElement && EndsInStringKey(path) && IsEdgeOnly(path.Parent(), false));
 }
 
 void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
@@ -106,18 +138,18 @@ void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
    if (path.find('[') != std::string::npos &&
        _spellings.try_emplace(GetMeaning(path), path).first->second != path)
       RefusePath(path);
-   _pathFlags[path] |= isEdge ? F_PATH_EDGE : F_PATH_REPORTED;
+   if (!isEdge)
+      _ownPaths.insert(path);
 }
 
-void NodeType::SetIsAll() {
-   if (Has(F_ALL_PROPERTIES))
-      return;
-   _flags |= F_ALL_PROPERTIES | F_VARIED;
-   Lumarin::RefVector<ManagedProperty> properties;
-   _type->GetProperties(properties);
-   for (ManagedProperty* property : properties)
-      if (!_version || property->IsVisible(_version))
-         _pathFlags[property->GetName()] |= F_PATH_REPORTED;
+PropertySet NodeType::MakePropertySet(bool onlyEdges) const {
+   PropertySet paths;
+   for (unsigned place : _edgeTypesByPath)
+      paths.insert(paths.end(), _edgeTypes[place]->GetPath());
+   if (!onlyEdges)
+      for (const PropertyPath* path : _reportedPaths)
+         paths.insert(paths.end(), *path);
+   return paths;
 }
 
 bool NodeType::IsVisible(const PropertyPath& path) const {
@@ -128,15 +160,13 @@ bool NodeType::IsVisible(const PropertyPath& path) const {
 void NodeType::Resolve(const NodeType* parent) {
    if (parent && parent->Has(F_RELEVANT))
       Inherit(*parent);
+   if (Has(F_ALL_PROPERTIES))
+      AddAllProperties();
+   SortPaths();
    Summarize();
-   for (unsigned place = 0; place < _edgeTypes.size(); place++) {
-      std::vector<unsigned>& atPath = _edgeTypesByPath[_edgeTypes[place]->GetPath()];
-      atPath.push_back(place);
-      if (atPath.size() > MOST_REAL_EDGE_TYPES_AT_A_PATH)
-         _flags |= F_CROWDED_PATHS;
+   for (unsigned place = 0; place < _edgeTypes.size(); place++)
       for (const EdgeType* activator : _edgeTypes[place]->GetActivators())
          _activations.emplace_back(activator, place);
-   }
    std::stable_sort(_activations.begin(), _activations.end(), HasLowerActivator);
    _flags |= F_RESOLVED;
 }
@@ -146,40 +176,62 @@ void NodeType::Inherit(const NodeType& parent) {
       SetIsAll();
    _flags |= parent._flags & F_REPORTED_TYPE;
 
-   bool hasDroppedEdge = false;
-   for (const auto& [path, flags] : parent._pathFlags)
-      if (IsVisible(path))
-         _pathFlags[path] |= flags;
-      else if (flags & F_PATH_EDGE)
-         hasDroppedEdge = true;
+   PropertySet invisible;
+   for (const PropertyPath& property : parent._properties)
+      if (!IsVisible(property))
+         invisible.insert(property);
+   const auto isInherited = [&](const PropertyPath& path) {
+      return invisible.empty() || !invisible.count(std::string(GetTopLevelName(path)));
+   };
+   std::copy_if(parent._reportedPaths.begin(), parent._reportedPaths.end(),
+                std::back_inserter(_reportedPaths),
+                [&](const PropertyPath* path) { return isInherited(*path); });
+   std::copy_if(parent._edgeTypes.begin(), parent._edgeTypes.end(), std::back_inserter(_edgeTypes),
+                [&](const EdgeType* edgeType) { return isInherited(edgeType->GetPath()); });
+}
 
-   _edgeTypes.insert(_edgeTypes.end(), parent._edgeTypes.begin(), parent._edgeTypes.end());
-   if (hasDroppedEdge) {
-      const auto isInvisible = [this](const EdgeType* edgeType) { return !IsVisible(edgeType->GetPath()); };
-      _edgeTypes.erase(std::remove_if(_edgeTypes.begin(), _edgeTypes.end(), isInvisible), _edgeTypes.end());
-   }
+void NodeType::AddAllProperties() {
+   Lumarin::RefVector<ManagedProperty> properties;
+   _type->GetProperties(properties);
+   for (ManagedProperty* property : properties)
+      if ((!_version || property->IsVisible(_version)) && !IsReported(property->GetName()))
+         _ownPaths.insert(property->GetName());
+}
+
+void NodeType::SortPaths() {
+   for (const PropertyPath& path : _ownPaths)
+      _reportedPaths.push_back(&path);
+   std::sort(_reportedPaths.begin(), _reportedPaths.end(), IsLower);
+   const auto areEqual = [](const PropertyPath* a, const PropertyPath* b) { return *a == *b; };
+   _reportedPaths.erase(std::unique(_reportedPaths.begin(), _reportedPaths.end(), areEqual),
+                        _reportedPaths.end());
+   _edgeTypesByPath.resize(_edgeTypes.size());
+   std::iota(_edgeTypesByPath.begin(), _edgeTypesByPath.end(), 0);
+   std::stable_sort(_edgeTypesByPath.begin(), _edgeTypesByPath.end(), IsAtLowerPath{_edgeTypes});
 }
 
 void NodeType::Summarize() {
+   const PropertySet& paths = GetPropertySet();
    std::size_t parts = _edgeTypes.size();
-   for (const auto& [path, flags] : _pathFlags) {
+   for (const PropertyPath& path : paths) {
       parts += 1 + path.size() / USUAL_PATH_LENGTH;
-      _propertySet.insert(path);
-      if (flags & F_PATH_REPORTED)
-         _flags |= F_REPORTED_PATHS;
-      if (flags & F_PATH_EDGE) {
-         _flags |= F_EDGE_PATHS;
-         _edgeSet.insert(path);
-      }
-      if (flags == F_PATH_EDGE)
-         _flags |= F_EDGE_ONLY_PATHS;
+      _properties.insert(std::string(GetTopLevelName(path)));
+      for (const auto& [first, end] : FindBelow(paths, path))
+         if (first != end)
+            _flags |= F_NESTED_PATHS;
    }
    _excess = CountBeyond(parts, MOST_REAL_PARTS) * PATH_WEIGHT +
              CountBeyond(_edgeTypes.size(), MOST_REAL_EDGE_TYPES) * EDGE_TYPE_WEIGHT;
-   for (const PropertyPath& path : _propertySet)
-      for (const auto& [first, end] : FindBelow(_propertySet, path))
-         if (first != end)
-            _flags |= F_NESTED_PATHS;
+   if (!_reportedPaths.empty())
+      _flags |= F_REPORTED_PATHS;
+   if (!_edgeTypes.empty())
+      _flags |= F_EDGE_PATHS;
+   if (_reportedPaths.size() < paths.size())
+      _flags |= F_EDGE_ONLY_PATHS;
+   for (std::size_t i = MOST_REAL_EDGE_TYPES_AT_A_PATH; i < _edgeTypesByPath.size(); i++)
+      if (!IsAtLowerPath{_edgeTypes}(_edgeTypesByPath[i - MOST_REAL_EDGE_TYPES_AT_A_PATH],
+                                     _edgeTypesByPath[i]))
+         _flags |= F_CROWDED_PATHS;
    if (Has(F_REPORTED_TYPE) || Has(F_EDGE_PATHS))
       _flags |= F_RELEVANT;
 }

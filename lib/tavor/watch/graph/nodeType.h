@@ -3,12 +3,15 @@
 // What the rules say of the objects of one managed type: which paths are reported, which are edges to other
 // objects, and which edge types start there. A path that is an edge and not reported is "edge-only".
 //
-// Once it is resolved it never changes, so journals may keep a pointer to its property set.
+// Once it is resolved it never changes, so journals may keep a pointer to its top-level properties.
+//
+// A type inherits all that is asked of its bases, and clients may name many types. So the texts stay where
+// they were asked, and each type has only pointers to them.
 
 #include <functional>
 #include <map>
+#include <set>
 #include <string>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -21,6 +24,21 @@
 
 namespace Tavor {
 namespace PropertyProviderGraph {
+
+class NodeType;
+
+// What objects are read with. Each set has texts of its own, so it is made when it is wanted, and only few
+// stay. To make one takes about as long as to ask an object for its changes.
+class PropertySets {
+public:
+   // Good until the next call.
+   const PropertySet& Get(const NodeType& nodeType, bool onlyEdges);
+   std::size_t GetWeight() const { return _weight; }
+
+private:
+   std::map<std::pair<const NodeType*, bool>, PropertySet> _sets;
+   std::size_t _weight = 0;
+};
 
 class NodeType {
 public:
@@ -41,8 +59,10 @@ public:
    // An edge type that reaches an object, and the place of one that it activates there, among `GetEdgeTypes`.
    typedef std::pair<const EdgeType*, unsigned> Activation;
    typedef boost::iterator_range<std::vector<Activation>::const_iterator> Activations;
+   typedef boost::iterator_range<std::vector<unsigned>::const_iterator> Places;
 
-   NodeType(ManagedObjectType* type, Version* version) : _type(type), _version(version) {}
+   NodeType(ManagedObjectType* type, Version* version, PropertySets& propertySets)
+      : _type(type), _version(version), _propertySets(propertySets) {}
 
    ManagedObjectType* GetType() const { return _type; }
    bool Has(Flag flag) const { return (_flags & flag) != 0; }
@@ -50,17 +70,21 @@ public:
    bool SaysAllOf(ManagedObjectType* type) const {
       return type == _type || (!Has(F_VARIED) && type->IsA(_type));
    }
-   // Reported paths and edges alike.
-   const PropertySet& GetPropertySet() const { return _propertySet; }
-   const PropertySet& GetEdgeSet() const { return _edgeSet; }
+   // Reported paths and edges alike. Both sets are good until one of any type is asked for.
+   const PropertySet& GetPropertySet() const { return _propertySets.Get(*this, false); }
+   const PropertySet& GetEdgeSet() const { return _propertySets.Get(*this, true); }
+   // The top-level ones that the paths begin with.
+   const PropertySet& GetProperties() const { return _properties; }
    // Its own, then those that it inherits.
    const std::vector<const EdgeType*>& GetEdgeTypes() const { return _edgeTypes; }
    Activations GetActivationsBy(const EdgeType* edgeType) const;
    // The places of those that follow this path.
-   const std::vector<unsigned>& GetEdgeTypesAt(const PropertyPath& path) const;
+   Places GetEdgeTypesAt(const PropertyPath& path) const;
    // What the paths and edge types that no real filter has may take at each object. A long path counts as
    // several.
    std::size_t GetExcess() const { return _excess; }
+   // The memory that it takes beside the texts, by estimate.
+   std::size_t GetWeight() const;
 
    bool IsReported(const PropertyPath& path) const;
    // With `keyedElement`, one item of an array of references counts like the array.
@@ -73,32 +97,33 @@ public:
    // Throws the InvalidProperty fault for a path that doesn't fit the type or the version, for one that was
    // added in another spelling, and for an edge that holds no references.
    void AddPropertyPath(const PropertyPath& path, bool isEdge);
-   void SetIsAll();
+   void SetIsAll() { _flags |= F_ALL_PROPERTIES | F_VARIED; }
    void AddEdgeType(const EdgeType* edgeType) { _edgeTypes.push_back(edgeType); }
    // The last step. `parent` is the resolved node type of the base type; null at the top.
    void Resolve(const NodeType* parent);
 
 private:
-   enum PathFlag { F_PATH_REPORTED = 1, F_PATH_EDGE = 2 };
+   friend class PropertySets;
 
-   int GetPathFlags(const PropertyPath& path) const;
-   int GetArrayFlags(const PropertyPath& itemPath) const;
+   PropertySet MakePropertySet(bool onlyEdges) const;
    bool IsVisible(const PropertyPath& path) const;
    void Inherit(const NodeType& parent);
+   void AddAllProperties();
+   void SortPaths();
    void Summarize();
 
    ManagedObjectType* const _type;
    Version* const _version;  // held by the rules
+   PropertySets& _propertySets;
    unsigned _flags = 0;
-   // Ordered, not hashed: the paths come from clients.
-   std::map<PropertyPath, int, std::less<std::string>> _pathFlags;
-   std::map<std::string, PropertyPath> _spellings;  // of paths with keys, by their meaning
-   PropertySet _propertySet;
-   PropertySet _edgeSet;
-   std::size_t _excess = 0;
+   std::set<PropertyPath> _ownPaths;                 // what the specs ask of this very type
+   std::map<std::string, PropertyPath> _spellings;   // of paths with keys, by their meaning
+   std::vector<const PropertyPath*> _reportedPaths;  // sorted
    std::vector<const EdgeType*> _edgeTypes;
-   std::map<std::string_view, std::vector<unsigned>> _edgeTypesByPath;
-   std::vector<Activation> _activations;  // sorted
+   std::vector<unsigned> _edgeTypesByPath;  // their places, sorted by path
+   std::vector<Activation> _activations;    // sorted
+   PropertySet _properties;
+   std::size_t _excess = 0;
 };
 
 // Whether the path ends in a quoted key, as that of an item in an array of references does.

@@ -47,8 +47,15 @@ const NodeType& Rules::GetOrCreateNodeType(ManagedObjectType* type) {
    return nodeType;
 }
 
+std::size_t Rules::GetWeight() const {
+   std::size_t weight = _propertySets.GetWeight();
+   for (const auto& [type, nodeType] : _nodeTypes)
+      weight += nodeType.GetWeight();
+   return weight;
+}
+
 NodeType& Rules::GetUnresolvedNodeType(ManagedObjectType* type) {
-   return _nodeTypes.try_emplace(type, type, _version).first->second;
+   return _nodeTypes.try_emplace(type, type, _version, _propertySets).first->second;
 }
 
 NodeType& Rules::GetUnresolvedNodeType(const TypeName& name) {

@@ -49,6 +49,9 @@ public:
    // Also for a type that the specs don't name: it inherits from its bases. It lives as long as the rules.
    const NodeType& GetOrCreateNodeType(ManagedObjectType* type);
 
+   // The memory that they take beside the texts of the specs, by estimate.
+   std::size_t GetWeight() const;
+
 private:
    typedef Core::PropertyCollector::ObjectSpec ObjectSpec;
    typedef Core::PropertyCollector::PropertySpec PropertySpec;
@@ -72,7 +75,8 @@ private:
    const Lumarin::Ref<Version> _version;
    const bool _ignoreSkip;
    bool _allSkipped = true;
-   std::map<std::string, Root> _roots;                 // by id
+   std::map<std::string, Root> _roots;  // by id
+   PropertySets _propertySets;
    std::map<ManagedObjectType*, NodeType> _nodeTypes;  // each is resolved when a graph first meets it
    EdgeType::List _edgeTypes;
 };

@@ -94,7 +94,7 @@ Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
    _isListening = false;
    for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
       _hasListened = true;
-      provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetPropertySet());
+      provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetProperties());
       Ref<PropertyProvider> present = FindProvider(_object);
       if (present == provider) {
          if (!_isRoot && !_nodeType->SaysAllOf(GetIdentity(provider)->GetMoType()))
