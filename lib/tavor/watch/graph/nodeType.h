@@ -28,7 +28,7 @@ namespace PropertyProviderGraph {
 class NodeType;
 
 // What objects are read with. Each set has texts of its own, so it is made when it is wanted, and only few
-// stay. To make one takes about as long as to ask an object for its changes.
+// stay. To make one takes a tenth of an object's first answer, but longer than a later one.
 class PropertySets {
 public:
    // Good until the next call.
