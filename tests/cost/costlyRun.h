@@ -17,6 +17,7 @@
 #include <qadel/core/faults.h>
 #include <tavor/debugBrowseAdapter.h>
 #include <tavor/dornAdapter.h>
+#include <tavor/dynamicType.h>
 #include <tavor/managedObjectImpl.h>
 #include <tavor/privChecker.h>
 #include <tavor/propertyCollector.h>
@@ -44,7 +45,7 @@ class ServedDevice : public Tavor::ManagedObjectImpl {
 public:
    using ManagedObjectImpl::ManagedObjectImpl;
 
-   Tavor::Type* _GetType() override { return Tavor::GetType<Cost::Device>(); }
+   Tavor::Type* _GetType() override { return type; }
 
    void _Invoke(Tavor::ManagedMethod* method, Lumarin::RefVector<Any>& arguments, Ref<Any>& result) override {
       const std::string& name = method->GetName();
@@ -86,6 +87,8 @@ public:
       for (const auto& [property, value] : std::exchange(_values, {}))
          _RecordAssign(Tavor::CheckedPropertyPath(property));
    }
+
+   Tavor::Type* type = Tavor::GetType<Cost::Device>();  // or one derived from it
 
 private:
    static void Fail(Any* value) {
@@ -208,9 +211,15 @@ private:
       return Lumarin::Http::SessionOutcome::Found;
    }
 
-   // The device, and a list of twenty that each know all.
+   // The device, ten that each know all others, and one of each further type.
    void AddObjects() {
       const Ref<Tavor::DataArray<MoRef>> peers(new Tavor::DataArray<MoRef>());
+      for (int i = 0; i < 60; i++) {
+         const Ref<ServedDevice> object(new ServedDevice("m" + std::to_string(i)));
+         object->type = AddType("Device" + std::to_string(i));
+         peers->Append(object->_GetRef());
+         _server->RegisterManagedObject(object);
+      }
       for (const char* id : {"list", "n1", "n2", "n3", "n4", "n5", "n6", "n7", "n8", "n9"}) {
          const Ref<ServedDevice> object(new ServedDevice(id));
          peers->Append(object->_GetRef());
@@ -222,6 +231,18 @@ private:
       Ref<Tavor::Core::PropertyCollector> collector;
       Tavor::CreatePropertyCollector("collector", _server, collector);
       _server->RegisterManagedObject(collector);
+   }
+
+   static Tavor::Type* AddType(const std::string& name) {
+      Ref<Tavor::TypeInfoWrapper> own, base;
+      Ref<Tavor::ManagedTypeInfoWrapper> info;
+      Ref<Tavor::DynamicManagedObjectType> type;
+      Tavor::CreateTypeInfoWrapper(Tavor::Type::KIND_MANAGED_OBJECT, "cost." + name, name,
+                                   "cost.version.version1", own);
+      Tavor::CreateTypeInfoWrapper(Tavor::GetType<Cost::Device>(), base);
+      Tavor::CreateManagedTypeInfoWrapper(own, base, {}, {}, nullptr, nullptr, info);
+      Tavor::CreateDynamicManagedObjectType(info, type);
+      return type;
    }
 
    const TestSupport::Identity _service{"service"}, _holder{"holder"};
@@ -270,10 +291,10 @@ public:
 
       typedef void (CostlyRun::*Way)();
       static constexpr Way WAYS[] = {
-         &CostlyRun::Set,     &CostlyRun::Set,           &CostlyRun::Set,        &CostlyRun::Set,
+         &CostlyRun::Set,     &CostlyRun::Set,           &CostlyRun::Set,        &CostlyRun::Collect,
          &CostlyRun::Echo,    &CostlyRun::SendHeader,    &CostlyRun::SendSigned, &CostlyRun::SendSigned,
          &CostlyRun::Collect, &CostlyRun::Collect,       &CostlyRun::Browse,     &CostlyRun::PostForm,
-         &CostlyRun::Query,   &CostlyRun::SetByDatabase, &CostlyRun::Set,        &CostlyRun::Set,
+         &CostlyRun::Query,   &CostlyRun::SetByDatabase, &CostlyRun::Set,        &CostlyRun::Collect,
          &CostlyRun::PostForm};
       (this->*_shapes.ChooseFrom(WAYS))();
       _host.Reset();
@@ -351,15 +372,25 @@ private:
    void Collect() {
       _way = "collector";
       Fill();
-      static const char* const METHODS[] = {"createFilter", "createFilter", "retrieveContents",
-                                            "retrievePropertiesEx"};
+      static constexpr struct {
+         const char *method, *filter, *more;
+      } REQUESTS[] = {{"createFilter", "spec", "<partialUpdates>true</partialUpdates>"},
+                      {"createFilter", "spec", "<partialUpdates>false</partialUpdates>"},
+                      {"retrieveContents", "specSet", ""},
+                      {"retrievePropertiesEx", "specSet", "<options><maxObjects>1</maxObjects></options>"}};
+      const auto& request = _shapes.ChooseFrom(REQUESTS);
       Tavor::ManagedMethod* method =
-         Tavor::GetMoType<Tavor::Core::PropertyCollector>()->GetMethod(_shapes.ChooseFrom(METHODS));
-      _way = method->GetName();
+         Tavor::GetMoType<Tavor::Core::PropertyCollector>()->GetMethod(request.method);
+      _way = request.method;
+      // Of the arguments that only follow the types, the collector refuses most.
+      const bool isFilter = !_shapes.IsOneIn(4);
+      const auto makeArguments = [&] {
+         return isFilter ? MakeFilter(request.filter) + request.more : MakeArguments(method);
+      };
       if (_shapes.IsOneIn(2))
-         Again([&] { Call("call", "collector", method->GetWsdlName(), MakeArguments(method)); });
+         Again([&] { Call("call", "collector", method->GetWsdlName(), makeArguments()); });
       else
-         Call("call", "collector", method->GetWsdlName(), MakeArguments(method));
+         CallOften("calls", "collector", method->GetWsdlName(), makeArguments());
       for (const char* text : {"a", "b"}) {
          Check("check", "", _version);
          _host.device->Set("tags", new Tavor::Array<std::string>{text});
@@ -418,7 +449,8 @@ private:
 
    // Gives the device something to ask for.
    void Fill() {
-      Tavor::ManagedMethod* setter = ChooseSetter();
+      Tavor::ManagedMethod* setter =
+         _shapes.IsOneIn(3) ? Tavor::GetMoType<Cost::Device>()->GetMethod("setPeers") : ChooseSetter();
       Call("fill", "device", setter->GetWsdlName(), MakeArguments(setter));
    }
 
@@ -434,6 +466,11 @@ private:
    std::string MakeArguments(Tavor::ManagedMethod* method) {
       _shapes.Begin(_version, _room);
       _shapes.AddArguments(method);
+      return _shapes.End();
+   }
+   std::string MakeFilter(const std::string& tag) {
+      _shapes.Begin(_version, _room);
+      _shapes.AddFilter(tag);
       return _shapes.End();
    }
    std::string MakeMarkup() {
@@ -473,19 +510,36 @@ private:
       SendSoap(name, envelope, envelope.size(), "", _version);
    }
 
+   // What each of them leaves behind adds up.
+   void CallOften(const std::string& name, const std::string& target, const std::string& method,
+                  const std::string& arguments) {
+      static constexpr int TIMES = 20;
+      const std::string envelope = MakeEnvelope("", "", MakeCall(target, method, arguments));
+      Step(name, TIMES * envelope.size(), [&] {
+         std::size_t received = 0;
+         for (int i = 0; i < TIMES; i++)
+            received = std::max(received, Post(envelope, "", _version).size());
+         return received;
+      });
+      _costs.back().seconds /= TIMES;
+   }
+
    std::string SendSoap(const std::string& name, const std::string& envelope, std::size_t counted,
                         const std::string& client, Tavor::Version* version) {
-      const std::string action = version == _host.older ? "1.0" : "2.0";
       std::string answer;
       Step(name, counted, [&] {
-         answer =
-            Visitor(_host.soapSocket)
-               .Send("POST", "/soap",
-                     "SOAPAction: \"urn:cost/" + action + "\"\r\nX-Client: " + client + "\r\n", envelope)
-               .body;
+         answer = Post(envelope, client, version);
          return answer.size();
       });
       return answer;
+   }
+
+   std::string Post(const std::string& envelope, const std::string& client, Tavor::Version* version) {
+      const std::string action = version == _host.older ? "1.0" : "2.0";
+      return Visitor(_host.soapSocket)
+         .Send("POST", "/soap", "SOAPAction: \"urn:cost/" + action + "\"\r\nX-Client: " + client + "\r\n",
+               envelope)
+         .body;
    }
 
    void Get(const std::string& name, Lumarin::System::ServerSocket* socket, const std::string& address,

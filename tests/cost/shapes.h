@@ -45,6 +45,7 @@ public:
       _text.clear();
       _keys.clear();
       _open.clear();
+      _path.clear();
       _counter = _keyCount = 0;
       _longTexts = 1;
       _longLists = 2;
@@ -127,25 +128,71 @@ public:
       }
    }
 
-   std::string MakePath() {
-      std::string path;
-      Tavor::Type* type = Tavor::GetTypeMap()->GetType("cost.Device");
-      for (std::size_t parts = 1 + ChooseCount(IsOneIn(6) ? 400 : 5); parts > 0; parts--) {
-         const std::vector<Tavor::DataField*> fields = GetFields(type);
+   // A place in a device, often below the last one, and far down in what may stand within itself.
+   std::string MakePath(bool leadsToObjects = false) {
+      if (!IsOneIn(3) || _path.empty()) {
+         _path.clear();
+         _pathType = Tavor::GetTypeMap()->GetType("cost.Device");
+      }
+      for (int parts = 1 + Choose(3); parts > 0; parts--) {
+         const std::vector<Tavor::DataField*> fields = GetFields(_pathType);
          if (fields.empty())
             break;
-         Tavor::DataField* field = fields[Choose(static_cast<int>(fields.size()))];
-         path += (path.empty() ? "" : ".") + field->GetName();
-         type = field->GetType();
-         if (auto* array = dynamic_cast<Tavor::ArrayType*>(type)) {
-            type = array->GetItemType();
+         const auto inner = std::find_if(fields.begin(), fields.end(), [&](Tavor::DataField* field) {
+            return !_path.empty() && !field->IsLink() && GetItemType(field->GetType()) == _pathType;
+         });
+         Tavor::DataField* field =
+            inner != fields.end() && IsOneIn(2) ? *inner : fields[Choose(static_cast<int>(fields.size()))];
+         Tavor::Type* type = field->IsLink() ? nullptr : field->GetType();
+         _path += "." + field->GetName();
+         if (dynamic_cast<Tavor::ArrayType*>(type)) {
+            type = GetItemType(type);
             const std::vector<Tavor::DataField*> itemFields = GetFields(type);
-            if (itemFields.empty() || itemFields[0]->GetName() != "key")
-               break;
-            path += "[\"" + MakeText() + "\"]";
+            if (itemFields.empty() || itemFields[0]->GetName() != "key" ||
+                itemFields[0]->GetType()->GetKind() != Tavor::Type::KIND_STRING)
+               type = nullptr;
+            else
+               _path += "[\"" + MakeText() + "\"]";
+            if (type == _pathType)
+               for (std::size_t depth = ChooseCount(190); depth > 0; depth--)
+                  _path += "." + field->GetName() + "[\"a\"]";
          }
+         _pathType = type;
       }
-      return path;
+      if (!leadsToObjects)
+         return _path.substr(1);
+      for (Tavor::DataField* field : GetFields(_pathType))
+         if (GetItemType(field->GetType())->GetKind() == Tavor::Type::KIND_MANAGED_OBJECT)
+            return (_path + "." + field->GetName()).substr(1);
+      return "peers";
+   }
+
+   // What to report of which objects, and how to come to more of them.
+   void AddFilter(const std::string& tag) {
+      const auto addPath = [&](const std::string& pathTag, bool leadsToObjects) {
+         AddElement(pathTag, "", [&] { _text += MakePath(leadsToObjects); });
+      };
+      const auto addTraversal = [&] {
+         const std::size_t number = _counter;
+         _text += "<name>k" + std::to_string(number) + "</name><type>Device</type>";
+         addPath("path", true);
+         Repeat(3, [&] {
+            const std::size_t next = number - std::min(number, _counter);
+            _text += "<selectSet><name>k" + std::to_string(next) + "</name></selectSet>";
+         });
+      };
+      AddElement(tag, "", [&] {
+         AddElement("propSet", "", [&] {
+            _text += "<type>Device</type>";
+            Repeat(
+               _room / 20, [&] { addPath("pathSet", false); }, 1);
+         });
+         AddElement("objectSet", "", [&] {
+            _text += "<obj type=\"Device\">" + std::string(ChooseFrom(IDS)) + "</obj>";
+            Repeat(
+               _room / 80, [&] { AddElement("selectSet", " xsi:type=\"TraversalSpec\"", addTraversal); }, 1);
+         });
+      });
    }
 
    static constexpr const char* IDS[] = {"device", "lazy", "list", "n1", "n2"};
@@ -191,6 +238,11 @@ private:
          fields.assign(properties.begin(), properties.end());
       }
       return fields;
+   }
+
+   static Tavor::Type* GetItemType(Tavor::Type* type) {
+      auto* array = dynamic_cast<Tavor::ArrayType*>(type);
+      return array ? array->GetItemType() : type;
    }
 
    template<class Content>
@@ -269,8 +321,11 @@ private:
             });
          case Tavor::Type::KIND_MANAGED_OBJECT: {
             std::string id = MakeText();  // as for strings: a long one can become an id by one other choice
-            if (id.size() < 20)
-               id = ChooseFrom(IDS);
+            if (id.size() < 20) {
+               const char* served = ChooseFrom(IDS);
+               if (_counter < 10)  // a long list names others, too
+                  id = served;
+            }
             return AddElement(tag, says("ManagedObjectReference") + " type=\"Device\"", [&] { _text += id; });
          }
          case Tavor::Type::KIND_ARRAY: {
@@ -378,6 +433,8 @@ private:
    std::map<Tavor::Type*, std::vector<std::string>> _keys;  // of the objects so far that links may lead to
    bool _isLinkable = false;                                // what comes next
    std::vector<OpenObject> _open;
+   std::string _path;  // the last, with a dot in front
+   Tavor::Type* _pathType = nullptr;
    std::size_t _counter = 0;  // of the innermost list's items
    std::size_t _keyCount = 0;
    std::size_t _depth = 0;              // how many more objects may look like the one around them
