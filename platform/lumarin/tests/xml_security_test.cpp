@@ -1,6 +1,6 @@
 #include <lumarin/xml_security.h>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <openssl/err.h>
 
 #include "support/signing.h"
@@ -133,6 +133,35 @@ TEST(XmlSignature, RefusesEveryOtherDocument) {
    for (const auto& c : cases)
       EXPECT_FALSE(Verify(c.text, keys, {})) << c.attack;
    EXPECT_FALSE(Verify(text, keys, {"#body", "#other"}));
+}
+
+// Other programs must come to the same texts.
+TEST(XmlSignature, IsMadeOfTheExclusiveCanonicalForm) {
+   struct {
+      const char *written, *canonical;
+   } const cases[] = {
+      {"<a xml:id='body'/>", "<a xmlns=\"urn:d\" xml:id=\"body\"></a>"},
+      {"<o:a xml:id='body'><o:b/><c><d xmlns=''/></c><o:b xmlns:o='urn:p'><o:b/></o:b><d xmlns=''/></o:a>",
+       "<o:a xmlns:o=\"urn:o\" xml:id=\"body\"><o:b></o:b><c xmlns=\"urn:d\"><d xmlns=\"\"></d></c>"
+       "<o:b xmlns:o=\"urn:p\"><o:b></o:b></o:b><d></d></o:a>"},
+      {"<a z='1' u:b='2' o:c='3' xml:id='body' a='4'/>",
+       "<a xmlns=\"urn:d\" xmlns:o=\"urn:o\" xmlns:u=\"urn:u\" a=\"4\" z=\"1\" xml:id=\"body\" o:c=\"3\""
+       " u:b=\"2\"></a>"},
+      {"<o:a xml:id='body' b='&lt;&amp;>\"&#9;&#10;&#13;'>&lt;&amp;>\"&#9;&#10;&#13;<![CDATA[<]]><!-- c "
+       "--><?p  q?>"
+       "</o:a>",
+       "<o:a xmlns:o=\"urn:o\" b=\"&lt;&amp;>&quot;&#x9;&#xA;&#xD;\" "
+       "xml:id=\"body\">&lt;&amp;&gt;\"\t\n&#xD;&lt;"
+       "<?p q?></o:a>"},
+      {"<a xml:id='body' xmlns='urn:a?b&amp;c'/>", "<a xmlns=\"urn:a?b&amp;c\" xml:id=\"body\"></a>"},
+   };
+   for (const auto& c : cases) {
+      const std::string text =
+         Sign("<o:top xmlns:o='urn:o' xmlns='urn:d' xmlns:u='urn:u'><t xml:id='time'/>" +
+              std::string(c.written) + "</o:top>");
+      EXPECT_THAT(text, testing::HasSubstr(">" + TestSupport::GetDigest(c.canonical, "SHA1") + "<"))
+         << c.written;
+   }
 }
 
 TEST(XmlSignature, OnlyTheResolverKnowsWhoMaySign) {

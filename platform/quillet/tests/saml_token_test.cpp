@@ -154,7 +154,6 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
    const std::string changed = "The element \"#_token\" was changed after it was signed";
    std::size_t referenceStart = text.find("<ds:Reference ");
    const std::string reference = text.substr(referenceStart, text.find("</ds:SignedInfo>") - referenceStart);
-   const std::string tooMany = "Too many namespaces are declared";
    const std::string name = "<saml:NameID>root</saml:NameID>";
    const std::string smuggled = "The signature of the SAML assertion holds what nobody has signed";
    std::string manyNamespaces = "<a";
@@ -191,9 +190,10 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       {Replace(text, "PrefixList=\"", "PrefixList=\"" + Repeat("xs ", 100)), "PrefixList is too long"},
       {Replace(text, "</ds:SignedInfo>", Repeat(reference, 30) + "</ds:SignedInfo>"),
        "Too many elements are signed"},
-      {Replace(text, "</ds:SignedInfo>", manyNamespaces + "</ds:SignedInfo>"), tooMany},
-      {Replace(text, "</saml:Subject>", manyNamespaces + "</saml:Subject>"), tooMany},
-      {Replace(text, "</ds:SignedInfo>", longNamespace + "</ds:SignedInfo>"), tooMany},
+      {Replace(text, "</ds:SignedInfo>", manyNamespaces + "</ds:SignedInfo>"), UNTRUSTED},
+      {Replace(text, "</saml:Subject>", manyNamespaces + "</saml:Subject>"), changed},
+      {Replace(text, "</ds:SignedInfo>", longNamespace + "</ds:SignedInfo>"),
+       "Too many namespaces are declared"},
    };
    for (const auto& c : cases)
       EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal);

@@ -1,7 +1,5 @@
-#include <memory>
-
-#include <libxml/c14n.h>
-#include <libxml/xmlerror.h>
+#include <map>
+#include <set>
 
 #include "signature.h"
 #include "tree.h"
@@ -12,121 +10,170 @@ namespace Security {
 
 namespace {
 
-// Changes one link of a tree for the time of a scope.
-class ScopedLink {
+const xmlChar NO_NAMESPACE[] = "";
+
+// What stands for a byte in a text or in an attribute's value; empty for the byte itself.
+std::string_view Escape(char byte, bool isValue) {
+   switch (byte) {
+      case '&': return "&amp;";
+      case '<': return "&lt;";
+      case '\r': return "&#xD;";
+      case '>': return isValue ? "" : "&gt;";
+      case '"': return isValue ? "&quot;" : "";
+      case '\t': return isValue ? "&#x9;" : "";
+      case '\n': return isValue ? "&#xA;" : "";
+   }
+   return "";
+}
+
+// Writes one canonical form. libxml2 would do that too, but climbs to the document's top for each name and
+// prefix, and leaves the namespaces' own special characters as they are.
+class CanonicalWriter {
 public:
-   ScopedLink(xmlNodePtr& link, xmlNodePtr value) : _link(link), _old(link) { _link = value; }
-   ScopedLink(const ScopedLink&) = delete;
-   ~ScopedLink() { _link = _old; }
+   CanonicalWriter(const Prefixes& inclusive, const xmlNode* without);
+   std::string Write(const xmlNode* top);
 
 private:
-   xmlNodePtr& _link;
-   const xmlNodePtr _old;
-};
+   // Namespaces by prefix, in the order in which they are declared.
+   typedef std::map<std::string_view, const xmlChar*> Declarations;
 
-// Keeps this thread's complaints of libxml2, which quote the document, from standard error.
-class ScopedSilence {
-public:
-   ScopedSilence() : _handler(xmlStructuredError), _context(xmlStructuredErrorContext) {
-      xmlSetStructuredErrorFunc(nullptr, [](void*, xmlErrorPtr) {});
-   }
-   ScopedSilence(const ScopedSilence&) = delete;
-   ~ScopedSilence() { xmlSetStructuredErrorFunc(_context, _handler); }
-
-private:
-   const xmlStructuredErrorFunc _handler;
-   void* const _context;
-};
-
-// Adds up what libxml2 compares on its way: every name, and every prefix to declare, with the declarations in
-// force and with the attributes beside it. And what it may write: each name's namespace, however often that
-// stood in the document. Both could grow with the square of a hostile document's length, before anybody knows
-// who sent it.
-class CostMeter {
-public:
-   explicit CostMeter(std::size_t prefixes) : _prefixes(prefixes) {}
-
-   // The second argument is the length of all prefixes that are declared above the element.
-   void Add(const xmlNode* element, long long declared) {
-      declared += GetDeclaredLength(element);
-      long long names = 1, beside = 0;
-      _written += GetNamespaceLength(element);
-      for (const xmlAttr* attribute = element->properties; attribute; attribute = attribute->next) {
-         ++names;
-         const int length = GetNamespaceLength(attribute);
-         beside += xmlStrlen(attribute->name) + length;
-         _written += length;
-      }
-      _names += names;
-      _compared += (names + _prefixes) * (declared + beside);
-      for (const xmlNode* child = element->children; child && IsInLineWithLength(); child = child->next)
-         if (child->type == XML_ELEMENT_NODE)
-            Add(child, declared);
-   }
-
-   // Real documents stay far below these figures.
-   bool IsInLineWithLength() const {
-      return _compared <= 10000000 + 1000 * _names && _written <= 2000000 + 100 * _names;
-   }
-
-   static long long GetDeclaredLength(const xmlNode* element) {
-      long long length = 0;
-      for (const xmlNs* declaration = element->nsDef; declaration; declaration = declaration->next)
-         length += 1 + xmlStrlen(declaration->prefix);
-      return length;
-   }
-
-private:
+   // Those of the element that are written even where nothing uses them.
+   Declarations GetInclusive(const xmlNode* element) const;
    template<class T>  // xmlNode or xmlAttr
-   static int GetNamespaceLength(const T* node) {
-      return node->ns ? xmlStrlen(node->ns->href) : 0;
-   }
+   void AddUsed(const T* node, Declarations& declarations);
+   void WriteElement(const xmlNode* element, Declarations declarations);
+   void WriteAttributes(const xmlNode* element);
+   void WriteChildren(const xmlNode* element);
+   template<class T>
+   void WriteName(const T* node);
+   void WriteEscaped(std::string_view text, bool isValue);
 
-   const long long _prefixes;
-   long long _names = 0, _compared = 0, _written = 0;
+   const std::set<std::string_view> _inclusive;
+   const xmlNode* const _without;
+   Declarations _inForce = {{"", NO_NAMESPACE}, {"xml", XML_XML_NAMESPACE}};  // where the text ends
+   std::size_t _names = 0, _used = 0;  // how many names, and the length of their namespaces
+   std::string _text;
 };
 
-void CheckCost(const xmlNode* top, std::size_t prefixes) {
-   long long declared = 0;
-   for (const xmlNode* above = top->parent; above && above->type == XML_ELEMENT_NODE; above = above->parent)
-      declared += CostMeter::GetDeclaredLength(above);
-   CostMeter meter(prefixes);
-   meter.Add(top, declared);
-   if (!meter.IsInLineWithLength())
+CanonicalWriter::CanonicalWriter(const Prefixes& inclusive, const xmlNode* without)
+   : _inclusive(inclusive.begin(), inclusive.end()), _without(without) {}
+
+std::string CanonicalWriter::Write(const xmlNode* top) {
+   Declarations declarations;
+   for (const xmlNode* above = top; above && above->type == XML_ELEMENT_NODE; above = above->parent)
+      declarations.merge(GetInclusive(above));
+   WriteElement(top, declarations);
+   return std::move(_text);
+}
+
+CanonicalWriter::Declarations CanonicalWriter::GetInclusive(const xmlNode* element) const {
+   Declarations declarations;
+   for (const xmlNs* declaration = element->nsDef; declaration; declaration = declaration->next) {
+      const std::string_view prefix = View(declaration->prefix);
+      if (_inclusive.count(prefix.empty() ? "#default" : prefix))
+         declarations.emplace(prefix, declaration->href);
+   }
+   return declarations;
+}
+
+// A namespace that stands in the document once may have to be written for each name. Real documents stay far
+// below these figures.
+template<class T>
+void CanonicalWriter::AddUsed(const T* node, Declarations& declarations) {
+   ++_names;
+   if (node->ns) {
+      _used += xmlStrlen(node->ns->href);
+      declarations.emplace(View(node->ns->prefix), node->ns->href);
+   }
+   if (_used > 2000000 + 100 * _names)
       throw SignatureRefusedException("Too many namespaces are declared");
 }
 
-xmlNodePtr& GetLinkTo(xmlNodePtr node) {
-   return node->prev ? node->prev->next : node->parent->children;
+void CanonicalWriter::WriteElement(const xmlNode* element, Declarations declarations) {
+   AddUsed(element, declarations);
+   if (!element->ns)
+      declarations.emplace("", NO_NAMESPACE);
+   for (const xmlAttr* attribute = element->properties; attribute; attribute = attribute->next)
+      AddUsed(attribute, declarations);
+
+   _text += '<';
+   WriteName(element);
+   for (auto& [prefix, ns] : declarations) {
+      const xmlChar*& inForce = _inForce[prefix];
+      if (!xmlStrEqual(inForce, ns)) {
+         _text.append(prefix.empty() ? " xmlns" : " xmlns:").append(prefix).append("=\"");
+         WriteEscaped(View(ns), true);
+         _text += '"';
+      }
+      std::swap(inForce, ns);
+   }
+   WriteAttributes(element);
+   _text += '>';
+   WriteChildren(element);
+   _text += "</";
+   WriteName(element);
+   _text += '>';
+   for (const auto& [prefix, ns] : declarations)
+      _inForce[prefix] = ns;
+}
+
+void CanonicalWriter::WriteAttributes(const xmlNode* element) {
+   std::multimap<std::pair<std::string_view, std::string_view>, const xmlAttr*> sorted;
+   for (const xmlAttr* attribute = element->properties; attribute; attribute = attribute->next) {
+      const std::string_view ns = attribute->ns ? View(attribute->ns->href) : "";
+      sorted.emplace(std::make_pair(ns, View(attribute->name)), attribute);
+   }
+   for (const auto& [name, attribute] : sorted) {
+      _text += ' ';
+      WriteName(attribute);
+      _text += "=\"";
+      WriteEscaped(GetValue(attribute), true);
+      _text += '"';
+   }
+}
+
+void CanonicalWriter::WriteChildren(const xmlNode* element) {
+   for (const xmlNode* child = element->children; child; child = child->next) {
+      if (child->type == XML_ELEMENT_NODE && child != _without) {
+         WriteElement(child, GetInclusive(child));
+      } else if (child->type == XML_TEXT_NODE) {
+         WriteEscaped(View(child->content), false);
+      } else if (child->type == XML_PI_NODE) {
+         const std::string_view data = View(child->content);
+         _text.append("<?")
+            .append(View(child->name))
+            .append(data.empty() ? "" : " ")
+            .append(data)
+            .append("?>");
+      }
+   }
+}
+
+template<class T>
+void CanonicalWriter::WriteName(const T* node) {
+   if (node->ns && node->ns->prefix)
+      _text.append(View(node->ns->prefix)) += ':';
+   _text += View(node->name);
+}
+
+void CanonicalWriter::WriteEscaped(std::string_view text, bool isValue) {
+   for (char byte : text) {
+      const std::string_view escaped = Escape(byte, isValue);
+      if (escaped.empty())
+         _text += byte;
+      else
+         _text += escaped;
+   }
 }
 
 }  // namespace
 
 std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
                              const ElementNode* without) {
-   xmlNodePtr top = GetTreeNode(element);
+   const xmlNode* top = GetTreeNode(element);
    if (!top->doc)
       throw InvalidArgumentException(element->GetName() + " is in no document");
-   CheckCost(top, prefixes.size());
-   // libxml2 writes whole documents, or asks about every node of one. For this moment the element is all that
-   // its document has, so the cost is that of the element.
-   ScopedLink onlyChild(top->doc->children, top);
-   ScopedLink lastChild(top->next, nullptr);
-   xmlNodePtr hidden = without ? GetTreeNode(without) : nullptr;
-   xmlNodePtr none = nullptr;
-   ScopedLink skipHidden(hidden ? GetLinkTo(hidden) : none, hidden ? hidden->next : nullptr);
-
-   std::vector<xmlChar*> inclusive;
-   for (const std::string& prefix : prefixes)
-      inclusive.push_back(reinterpret_cast<xmlChar*>(const_cast<char*>(prefix.c_str())));
-   inclusive.push_back(nullptr);
-   ScopedSilence silence;
-   std::unique_ptr<xmlOutputBuffer, decltype(&xmlOutputBufferClose)> out(xmlAllocOutputBuffer(nullptr),
-                                                                         xmlOutputBufferClose);
-   if (xmlC14NExecute(top->doc, nullptr, nullptr, XML_C14N_EXCLUSIVE_1_0, inclusive.data(), 0, out.get()) < 0)
-      throw SignatureRefusedException(element->GetName() + " has no canonical form");
-   return std::string(reinterpret_cast<const char*>(xmlOutputBufferGetContent(out.get())),
-                      xmlOutputBufferGetSize(out.get()));
+   return CanonicalWriter(prefixes, without ? GetTreeNode(without) : nullptr).Write(top);
 }
 
 }  // namespace Security

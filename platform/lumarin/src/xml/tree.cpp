@@ -13,10 +13,6 @@ const xmlChar* ToXml(const std::string& text) {
    return reinterpret_cast<const xmlChar*>(text.c_str());
 }
 
-std::string_view View(const xmlChar* text) {
-   return text ? reinterpret_cast<const char*>(text) : std::string_view();
-}
-
 struct XmlFree {
    void operator()(xmlChar* text) const { xmlFree(text); }
 };

@@ -11,6 +11,10 @@
 namespace Lumarin {
 namespace Xml {
 
+inline std::string_view View(const xmlChar* text) {
+   return text ? reinterpret_cast<const char*>(text) : std::string_view();
+}
+
 // A name as written, taken apart at its colon. "xmlns" and "xmlns:..." declare a prefix, the first one the
 // empty prefix.
 struct SplitName {
