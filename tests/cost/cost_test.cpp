@@ -16,9 +16,13 @@ namespace {
 
 class SmallRequests : public testing::Test {
 protected:
-   void Play(const std::string& input) {
+   static CostlyHost& GetHost() {
       static auto* const host = new CostlyHost();
-      CostlyRun run(*host, reinterpret_cast<const std::uint8_t*>(input.data()), input.size());
+      return *host;
+   }
+
+   void Play(const std::string& input) {
+      CostlyRun run(GetHost(), reinterpret_cast<const std::uint8_t*>(input.data()), input.size());
       for (const StepCost& cost : run.Play())
          EXPECT_LE(cost.GetMemoryShare(), 1) << cost.step << " took " << cost.memory << " bytes for "
                                              << cost.sent << " and an answer of " << cost.received;
@@ -46,6 +50,21 @@ TEST_F(SmallRequests, ThatWereFoundToCostALot) {
       std::ifstream in(file.path(), std::ios::binary);
       Play(std::string(std::istreambuf_iterator<char>(in), {}));
    }
+}
+
+// Larger than those, because a few MB are free. Anybody can write into the key of a token that he overheard.
+TEST_F(SmallRequests, GrowLittleByTextsInATokensKey) {
+   std::string text = GetHost().MakeSignedCall();
+   std::string added = "<X509Data xmlns='http://www.w3.org/2000/09/xmldsig#'>";
+   for (int i = 0; i < 400000; i++)
+      added += "<a/>x";
+   text.insert(text.find("</ds:KeyInfo>"), added + "</X509Data>");
+   MemoryMeter::Restart();
+   const std::string answer =
+      Visitor(GetHost().soapSocket).Send("POST", "/soap", "SOAPAction: \"urn:cost/2.0\"\r\n", text).body;
+   const StepCost cost = {"", text.size(), answer.size(), MemoryMeter::GetPeak(), 0};
+   EXPECT_LE(cost.GetMemoryShare(), 1) << cost.memory;
+   EXPECT_THAT(answer, testing::HasSubstr(">known<"));
 }
 
 }  // namespace

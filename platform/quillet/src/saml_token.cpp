@@ -8,6 +8,7 @@
 #include <lumarin/date_time.h>
 
 #include "xml/signature.h"
+#include "xml/tree.h"
 
 namespace Quillet {
 
@@ -57,11 +58,12 @@ private:
    const int _confirmationType;
 };
 
+// Whether the element and all below it are. There may be many, which get no wrappers here.
 bool IsOfSignatures(const ElementNode* element) {
-   if (element->GetQName().ns != Lumarin::Xml::Security::SIGNATURE_NAMESPACE)
-      return false;
-   for (auto* child = GetFirstChildElement(element); child; child = GetNextSiblingElement(child))
-      if (!IsOfSignatures(child))
+   const auto* ns = reinterpret_cast<const xmlChar*>(Lumarin::Xml::Security::SIGNATURE_NAMESPACE);
+   const xmlNodePtr top = GetTreeNode(element);
+   for (xmlNodePtr node = top; node; node = Lumarin::Xml::GetNextBelow(top, node))
+      if (node->type == XML_ELEMENT_NODE && !(node->ns && xmlStrEqual(node->ns->href, ns)))
          return false;
    return true;
 }

@@ -7,17 +7,18 @@
 #include <lumarin/xml.h>
 
 #include "base/unicode.h"
+#include "tree.h"
 
 namespace Lumarin {
 namespace Xml {
 
 namespace {
 
-ElementNode* SkipToElement(Node* node) {
-   ElementNode* element = nullptr;
-   while (node && !(element = dynamic_cast<ElementNode*>(node)))
-      node = node->GetNextSibling();
-   return element;
+// Texts on the way get no wrapper: one takes as much memory as a short text.
+ElementNode* SkipToElement(const Node* neighbour, xmlNodePtr node) {
+   while (node && node->type != XML_ELEMENT_NODE)
+      node = node->next;
+   return node ? WrapElement(neighbour, node) : nullptr;
 }
 
 bool IsMarkup(char byte) {
@@ -39,11 +40,11 @@ std::string Escape(unsigned char byte) {
 }  // namespace
 
 ElementNode* GetFirstChildElement(const Node* node) {
-   return node ? SkipToElement(node->GetFirstChild()) : nullptr;
+   return node ? SkipToElement(node, GetTreeNode(node)->children) : nullptr;
 }
 
 ElementNode* GetNextSiblingElement(const Node* node) {
-   return node ? SkipToElement(node->GetNextSibling()) : nullptr;
+   return node ? SkipToElement(node, GetTreeNode(node)->next) : nullptr;
 }
 
 bool IsNil(const ElementNode* element) {
