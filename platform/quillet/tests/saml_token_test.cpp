@@ -170,6 +170,8 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
       std::string text, refusal;
    } const cases[] = {
       {Replace(text, ">admin<", ">root<"), changed},
+      // Without its namespace the subject would not be found, nor what it limits the assertion to.
+      {Replace(text, "<saml:Subject>", "<saml:Subject xmlns:saml=''>"), changed},
       // The signed assertion survives, inside another one with its Id and its signature.
       {Replace(Replace(text, ">admin<", ">root<"), "</saml:Subject>", "</saml:Subject>" + text), changed},
       {Replace(text, "ID=\"_token\"", "ID=\"_other\""), NOT_COVERED},
@@ -197,6 +199,19 @@ TEST(SamlToken, RefusesWhatWasChangedAfterSigning) {
    };
    for (const auto& c : cases)
       EXPECT_EQ(GetRefusal(c.text, {GetIssuer().GetCertificate()}), c.refusal);
+}
+
+TEST(SamlToken, KeepsTheDefaultNamespaceThatWasSigned) {
+   const std::string ns = " xmlns=\"urn:oasis:names:tc:SAML:2.0:assertion\"";
+   std::string assertion = Replace(GetAssertion(GetHolder()), "<saml:Assertion", "<saml:Assertion" + ns);
+   assertion = Replace(Replace(assertion, "<saml:Subject>", "<Subject>"), "</saml:Subject>", "</Subject>");
+   const std::string signedInfo =
+      Replace(TestSupport::GetSignedInfo(assertion), "PrefixList=\"", "PrefixList=\"#default ");
+   const std::string text = TestSupport::AddSignature(assertion, signedInfo, GetIssuer());
+   const Certificates trusted = {GetIssuer().GetCertificate()};
+   EXPECT_EQ(GetRefusal(text, trusted), "");
+   for (const std::string& other : {std::string(" xmlns=''"), ns + " xmlns:=''", ns + " xmlns:='urn:x'"})
+      EXPECT_NE(GetRefusal(Replace(text, "<Subject>", "<Subject" + other + ">"), trusted), "") << other;
 }
 
 }  // namespace

@@ -71,7 +71,7 @@ CanonicalWriter::Declarations CanonicalWriter::GetInclusive(const xmlNode* eleme
    for (const xmlNs* declaration = element->nsDef; declaration; declaration = declaration->next) {
       const std::string_view prefix = View(declaration->prefix);
       if (_inclusive.count(prefix.empty() ? "#default" : prefix))
-         declarations.emplace(prefix, declaration->href);
+         declarations[prefix] = declaration->href;  // "xmlns:" may repeat "xmlns": the last counts
    }
    return declarations;
 }
@@ -84,6 +84,11 @@ void CanonicalWriter::AddUsed(const T* node, Declarations& declarations) {
    if (node->ns) {
       _used += xmlStrlen(node->ns->href);
       declarations.emplace(View(node->ns->prefix), node->ns->href);
+   } else {
+      // Where xmlns:p="" has ended a prefix, the name must not look as if it still had its namespace.
+      const std::string_view prefix = SplitName(View(node->name)).prefix;
+      if (!prefix.empty() && _inForce.count(prefix))
+         declarations.emplace(prefix, NO_NAMESPACE);
    }
    if (_used > 2000000 + 100 * _names)
       throw SignatureRefusedException("Too many namespaces are declared");
@@ -100,7 +105,7 @@ void CanonicalWriter::WriteElement(const xmlNode* element, Declarations declarat
    WriteName(element);
    for (auto& [prefix, ns] : declarations) {
       const xmlChar*& inForce = _inForce[prefix];
-      if (!xmlStrEqual(inForce, ns)) {
+      if (!xmlStrEqual(inForce ? inForce : NO_NAMESPACE, ns)) {
          _text.append(prefix.empty() ? " xmlns" : " xmlns:").append(prefix).append("=\"");
          WriteEscaped(View(ns), true);
          _text += '"';
