@@ -55,7 +55,8 @@ PageQuery ParseRequest(const std::string& uri) {
 
 // The scope of what the path leads to in `value`, the value of `field`. Goes by the values on the way, since
 // a subtype may have secrets of its own.
-SecretScope FindScope(SecretScope scope, DataField* field, Ref<Any> value, const PropertyPath& path) {
+SecretScope FindScope(SecretScope scope, DataField* field, Ref<Any> value, const PropertyPath& path,
+                      ItemIndex& items) {
    for (unsigned pos = path.NextPos(0); pos != PropertyPath::NO_POS && value != nullptr && !scope.IsSecret();
         pos = path.NextPos(pos)) {
       Ref<Any> next;
@@ -68,7 +69,7 @@ SecretScope FindScope(SecretScope scope, DataField* field, Ref<Any> value, const
          field = inner;
       } else if (ArrayType* type = GetArrayType(value, field)) {
          const ArrayStep step(path, pos, type->GetItemType());
-         const int place = step.IsLength() ? -1 : step.Find(value);
+         const int place = step.IsLength() ? -1 : items.Find(value, step);
          if (place >= 0)
             next = step.GetItem(value, place);
       }
@@ -88,8 +89,10 @@ bool FindValue(ManagedObject* object, const PropertyPath& path, SecretScope& sco
       return true;
    Ref<Any> whole;
    NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(name, whole);
-   scope = FindScope(scope, property, whole, path);
-   return scope.IsSecret() || ExtractValueAtPropertyPath(whole, property, path, value);
+   PathWalks walks;  // round a circle of links, a path may lead through the same array thousands of times
+   scope = FindScope(scope, property, whole, path, walks.items);
+   return scope.IsSecret() ||
+          ExtractVisibleValueAtPropertyPathInt(whole, property, path, nullptr, value, false, &walks);
 }
 
 class DebugBrowseAdapterImpl : public virtual DebugBrowseAdapter,
