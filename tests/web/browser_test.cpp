@@ -7,6 +7,7 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <tavor/simpleText.h>
+#include "cost/memoryMeter.h"
 #include "servedCabinet.h"
 #include "support/event.h"
 #include "support/users.h"
@@ -588,6 +589,30 @@ TEST(BrowserMemoryTest, WhatIsReadFromFormsCounts) {
    waiting->isOver = true;
    for (Tavor::ActivationResponse* response : waiting->responses)
       response->SetDone(nullptr);
+}
+
+TEST_F(BrowserTest, SlowReadersHoldNoCopiesOfALongText) {
+   std::string text;
+   while (text.size() < 1000000)
+      text += "\"\"\"\"\" \"\"\"  \"\n";
+   _config->SetAlpha(text);
+   const std::string row =
+      Row("alpha", "string", Lumarin::Http::HTMLEscapePreserveWhitespace('"' + text + '"'));
+   for (const std::string page : {"&doPath=config", ""}) {  // the second has it in the hidden data alone
+      MemoryMeter::Restart();
+      std::vector<std::unique_ptr<RawClient>> clients;
+      for (int i = 0; i < 5; i++)
+         clients.emplace_back(std::make_unique<RawClient>(browserSocket->GetPort(), 100000))
+            ->Send(std::string("GET ") + SWITCH + page + " HTTP/1.1\r\n\r\n");
+      for (auto& client : clients)
+         EXPECT_TRUE(Eventually([&] { return client->HasAnswer(); }));
+      EXPECT_LE(MemoryMeter::GetPeak(), 8e6 * clients.size()) << page;
+      for (auto& client : clients) {
+         const std::string body = client->Receive().body;
+         EXPECT_THAT(body.substr(body.size() - std::min(body.size(), sizeof TAIL)), EndsWith(TAIL)) << page;
+         EXPECT_EQ(body.find(row) != std::string::npos, !page.empty());
+      }
+   }
 }
 
 TEST_F(BrowserTest, AResultThatCannotBeShownIsAnsweredOnce) {

@@ -124,7 +124,7 @@ TEST_F(QueryServiceTest, GettersRunAsTheUser) {
    EXPECT_EQ(seen, nullptr);
 }
 
-TEST(QueryServiceMemoryTest, TextsCountWhileTheirReadersAreSlow) {
+TEST(WebMemoryTest, TextsCountWhileTheirReadersAreSlow) {
    Ref<Lumarin::Service::Config::View> settings;
    Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
    settings->SetString("lumarin/http/maxUnfinishedMegabytes", "20");
@@ -134,20 +134,24 @@ TEST(QueryServiceMemoryTest, TextsCountWhileTheirReadersAreSlow) {
    while (text.size() < 8000000)
       text += "it's ";  // an entity goes out by itself, so that little is unsent
    cabinet.home->values = {{"name", Text(text)}};
-   std::vector<std::unique_ptr<RawClient>> clients;
-   for (int i = 0; i < 10; i++)
-      clients.emplace_back(std::make_unique<RawClient>(cabinet.querySocket->GetPort(), 100000))
-         ->Send("GET " + OBJECTS + "T:switch-1:G HTTP/1.1\r\n\r\n");
-   EXPECT_TRUE(Eventually([&] { return cabinet.home->uses >= 10; }));
-   int dropped = 0;
-   for (auto& client : clients) {
-      try {
-         dropped += !client->Receive().isWhole;
-      } catch (const std::runtime_error&) {
-         ++dropped;
+   for (const auto& [socket, address] : {std::pair(cabinet.querySocket.Get(), OBJECTS + "T:switch-1:G"),
+                                         {cabinet.browserSocket.Get(), "/browse/?moid=switch-1"}}) {
+      cabinet.home->uses = 0;
+      std::vector<std::unique_ptr<RawClient>> clients;
+      for (int i = 0; i < 10; i++)
+         clients.emplace_back(std::make_unique<RawClient>(socket->GetPort(), 100000))
+            ->Send("GET " + address + " HTTP/1.1\r\n\r\n");
+      EXPECT_TRUE(Eventually([&] { return cabinet.home->uses >= 10; }));
+      int dropped = 0;
+      for (auto& client : clients) {
+         try {
+            dropped += !client->Receive().isWhole;
+         } catch (const std::runtime_error&) {
+            ++dropped;
+         }
       }
+      EXPECT_GE(dropped, 5) << address << ": two fit at most";
    }
-   EXPECT_GE(dropped, 5) << "two fit";
 }
 
 TEST(QsUri, PrefersTheServerThatTheReferenceNames) {

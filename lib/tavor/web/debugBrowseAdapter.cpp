@@ -119,7 +119,8 @@ private:
    bool ReadForm(Request* request, Response* response, FormFields& fields) const;
 
    Ref<ManagedObject> ResolveObject(const std::string& moid) const;  // null for none
-   Ref<DebugBrowseRenderer> CreateRenderer(const PageQuery& query, Session* session) const;
+   Ref<DebugBrowseRenderer> CreateRenderer(const PageQuery& query, Session* session,
+                                           Response* response) const;
    void Invoke(MoRef* target, ManagedMethod* method, const FormFields& fields, DebugBrowseRenderer* renderer,
                Request* request, Response* response);
 
@@ -212,10 +213,10 @@ Ref<ManagedObject> DebugBrowseAdapterImpl::ResolveObject(const std::string& moid
    }
 }
 
-Ref<DebugBrowseRenderer> DebugBrowseAdapterImpl::CreateRenderer(const PageQuery& query,
-                                                                Session* session) const {
+Ref<DebugBrowseRenderer> DebugBrowseAdapterImpl::CreateRenderer(const PageQuery& query, Session* session,
+                                                                Response* response) const {
    return new DebugBrowseRenderer(query.qadel, _displayObjectName, _version, _lookupObject, _logger, session,
-                                  _path);
+                                  _path, response);
 }
 
 void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
@@ -243,7 +244,7 @@ void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
       response->SetContentType(MobContentType, "");
    }
 
-   const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session);
+   const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session, response);
    const Ref<PageWriter> page(new PageWriter(response));
    WriteRaw(page, MobPageHead);
    if (refusal != nullptr) {
@@ -350,7 +351,7 @@ void DebugBrowseAdapterImpl::HandlePost(Request* request, Response* response) {
       return;
 
    // Another site can make the browser post a form, but it can't know the nonce.
-   const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session);
+   const Ref<DebugBrowseRenderer> renderer = CreateRenderer(query, session, response);
    const std::string& nonce = fields[MobNonceField];
    if (nonce.empty() || nonce != session->GetSessionNonce()) {
       response->SetContentType(MobPlainContentType, "");

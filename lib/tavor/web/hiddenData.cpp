@@ -118,19 +118,20 @@ private:
    bool _hasMetSecret = false;
 };
 
+// The first time goes nowhere, and shows whether the value can be written. Its text isn't kept for the
+// second: it may be long, and the client slow to read it.
 void Embed(const char* name, Any* value, const SecretScope& scope, Version* version, Logger* logger,
            Lumarin::Writer* out) {
-   Ref<Lumarin::StringWriter> element;
-   Lumarin::CreateStringWriter(element);
+   const auto write = [&](Lumarin::Writer* writer) {
+      SerializeObj(value, Ref<DiscreetVisitor>(new DiscreetVisitor(writer, version, name, scope)), 0);
+   };
    try {
-      SerializeObj(value, Ref<DiscreetVisitor>(new DiscreetVisitor(element, version, name, scope)), 0);
+      write(Ref<Lumarin::Writer>(new Lumarin::CountingWriter()));
    } catch (const Lumarin::Exception& e) {
       LUMARIN_LOG(logger, Logger::Verbose, "%1 is left out of the page's hidden data: %2", name, e);
       return;
    }
-   std::string text;
-   element->TakeText(text);
-   WriteRaw(out, text);
+   write(out);
 }
 
 }  // namespace

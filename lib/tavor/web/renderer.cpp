@@ -8,6 +8,7 @@
 #include "pageTexts.h"
 #include "tavor/serialize/valueDepth.h"
 #include "tavor/serialize/writeRaw.h"
+#include "tavor/server/ownText.h"
 #include "tavor/types/kinds.h"
 #include "tavor/watch/valueAtPath.h"
 
@@ -19,11 +20,15 @@ using Lumarin::NarrowToType;
 using Lumarin::Ref;
 using Lumarin::Writer;
 using Lumarin::Http::HTMLEscape;
+using Lumarin::Http::HTMLEscapePreserveWhitespace;
 using Lumarin::Http::URLEncode;
 using Lumarin::Service::Logger;
 
 // A chain of links is embedded this far, which leaves room for the values within the last.
 const int MAX_LINK_DEPTH = MAX_VALUE_DEPTH / 2;
+
+// What is escaped of a long text at once.
+const std::size_t PIECE = 8192;
 
 // An argument of a format that writes itself when its turn comes, so that no cell is built in memory first.
 template<class Render>
@@ -93,14 +98,16 @@ Type* GetShownType(Type* type, Any* value, const DebugBrowseRenderer::Place& pla
 
 DebugBrowseRenderer::DebugBrowseRenderer(bool qadel, bool displayObjectName, Version* version,
                                          const DebugBrowseAdapter::LookupObject& lookupObject, Logger* logger,
-                                         Lumarin::Session* session, const std::string& path)
+                                         Lumarin::Session* session, const std::string& path,
+                                         Lumarin::Http::Response* response)
    : _qadel(qadel),
      _displayObjectName(displayObjectName),
      _version(version),
      _lookupObject(lookupObject),
      _logger(logger),
      _session(session),
-     _path(path) {}
+     _path(path),
+     _response(response) {}
 
 const std::string& DebugBrowseRenderer::GetMappedName(Type* type) {
    std::string& name = _mappedNames[type];
@@ -184,6 +191,8 @@ void DebugBrowseRenderer::RenderManagedObject(ManagedObject* object, Writer* out
             value = content->GetPropSet()->GetAt(0)->GetVal();
       }
       values[name] = value;
+      if (const long long size = GetOwnTextSize(value))
+         _response->AddHeldBytes(size);
       RenderField(name, property->GetType(), value, place, out);
    }
    WriteRaw(out, MobTableEnd);
@@ -270,24 +279,40 @@ void DebugBrowseRenderer::RenderValue(const std::string& name, Type* type, Any* 
    }
 }
 
+// Clients may read a long text slowly. What is held meanwhile counts: the text and what it was made of, but
+// no escaped copy.
+void DebugBrowseRenderer::RenderText(const std::string& text, Escape* escape, Writer* out) {
+   if (text.size() <= PIECE)
+      return WriteRaw(out, escape(text));
+   if (const long long held = 2 * text.size(); held > _heldBytes)
+      _response->AddHeldBytes(held - std::exchange(_heldBytes, held));
+   for (std::size_t start = 0, end; start < text.size(); start = end) {
+      end = std::min(start + PIECE, text.size());
+      if (text[end] == ' ' && text[end - 1] != ' ' && text[end - 1] != '\n')
+         end--;  // a single blank would begin the next piece, and pass for an indentation
+      WriteRaw(out, escape(text.substr(start, end - start)));
+   }
+}
+
 void DebugBrowseRenderer::RenderPrimitive(Type* type, Any* value, Writer* out) {
    Ref<Any> tag;  // the values of an enumeration that is made at run time are plain ints
    if (type->GetKind() == Type::KIND_ENUM && value->_GetType()->GetKind() != Type::KIND_ENUM)
       value = tag = new Primitive<std::string>(NarrowToType<EnumType>(type)->EnumToString(value));
-   const std::string text = FormatObject(value, 0);
    const bool isString = type->GetKind() == Type::KIND_STRING;
-   WriteRaw(out, isString ? Lumarin::Http::HTMLEscapePreserveWhitespace(text) : HTMLEscape(text));
+   RenderText(FormatObject(value, 0), isString ? HTMLEscapePreserveWhitespace : HTMLEscape, out);
 }
 
 void DebugBrowseRenderer::RenderReference(MoRef* reference, Writer* out) {
    const std::string& id = reference->GetId();
    MessageFormatter::Print(out, MobObjectLink, _path, URLEncode(id), HTMLEscape(id),
-                           HTMLEscape(GetNameStringFromMORef(reference)), GetModeQuery());
+                           Cell([&] { RenderText(GetNameStringFromMORef(reference), HTMLEscape, out); }),
+                           GetModeQuery());
 }
 
 void DebugBrowseRenderer::RenderPropertyLink(const std::string& name, const Place& place, Writer* out) {
    MessageFormatter::Print(out, MobPropertyLink, _path, URLEncode(place.owner->GetId()),
-                           URLEncode(JoinPath(place.path, name)), HTMLEscape(name), GetModeQuery());
+                           Cell([&] { RenderText(JoinPath(place.path, name), URLEncode, out); }),
+                           Cell([&] { RenderText(name, HTMLEscape, out); }), GetModeQuery());
 }
 
 // Nothing within gets a link, so no path is kept.
@@ -343,8 +368,9 @@ void DebugBrowseRenderer::RenderPrimitiveArray(Type* itemType, Any* value, Write
       const Array<T>* items = NarrowToType<Array<T>>(value);
       for (int i = 0; i < items->GetLength(); i++) {
          if constexpr (std::is_same_v<T, std::string>) {  // as `RenderPrimitive` does, in less time
-            MessageFormatter::Print(out, MobCleanRow,
-                                    Lumarin::Http::HTMLEscapePreserveWhitespace('"' + items->GetAt(i) + '"'));
+            MessageFormatter::Print(
+               out, MobCleanRow,
+               Cell([&] { RenderText('"' + items->GetAt(i) + '"', HTMLEscapePreserveWhitespace, out); }));
          } else {
             const Ref<Any> item(new Primitive<T>(items->GetAt(i)));
             MessageFormatter::Print(out, MobCleanRow, Cell([&] { RenderPrimitive(itemType, item, out); }));

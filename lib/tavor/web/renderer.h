@@ -8,7 +8,7 @@
 #include <map>
 #include <string>
 
-#include <lumarin/stream.h>
+#include <lumarin/http_server.h>
 #include <boost/unordered/unordered_flat_set.hpp>
 
 #include <tavor/debugBrowseAdapter.h>
@@ -32,7 +32,7 @@ public:
    // With `qadel`, names are those of the descriptions, and nothing is hidden for the version's sake.
    DebugBrowseRenderer(bool qadel, bool displayObjectName, Version* version,
                        const DebugBrowseAdapter::LookupObject& lookupObject, Lumarin::Service::Logger* logger,
-                       Lumarin::Session* session, const std::string& path);
+                       Lumarin::Session* session, const std::string& path, Lumarin::Http::Response* response);
 
    bool ShowsInternalNames() const { return _qadel; }
    Version* GetVersion() const { return _version; }
@@ -61,6 +61,8 @@ public:
    void RenderMethodResult(MoRef* target, Any* value, const SecretScope& scope, Lumarin::Writer* out);
 
 private:
+   typedef std::string Escape(const std::string& text);
+
    bool IsShown(DataField* field) const { return _qadel || field->IsVisible(_version); }
    template<class T>
    Lumarin::RefVector<T> SelectRows(const Lumarin::RefVector<T>& fields) const;
@@ -72,6 +74,7 @@ private:
    // These write the content of a cell.
    void RenderValue(const std::string& name, Type* type, Any* value, const Place& place,
                     Lumarin::Writer* out);
+   void RenderText(const std::string& text, Escape* escape, Lumarin::Writer* out);
    void RenderPrimitive(Type* type, Any* value, Lumarin::Writer* out);
    void RenderReference(MoRef* reference, Lumarin::Writer* out);
    void RenderPropertyLink(const std::string& name, const Place& place, Lumarin::Writer* out);
@@ -87,11 +90,13 @@ private:
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
    const Lumarin::Ref<Lumarin::Session> _session;
    const std::string _path;
+   const Lumarin::Ref<Lumarin::Http::Response> _response;
 
    std::map<Type*, std::string> _mappedNames;
    // A link to one of these shows the key. Else circles would never end, and meshes only after ages.
    boost::unordered_flat_set<DataObject*> _embedded;
-   int _depth = 0;  // of the embedded tables
+   int _depth = 0;            // of the embedded tables
+   long long _heldBytes = 0;  // for the longest text so far
 };
 
 }  // namespace Tavor
