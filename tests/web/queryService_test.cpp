@@ -128,20 +128,26 @@ TEST(WebMemoryTest, TextsCountWhileTheirReadersAreSlow) {
    Ref<Lumarin::Service::Config::View> settings;
    Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
    settings->SetString("lumarin/http/maxUnfinishedMegabytes", "20");
-   const ServedCabinet cabinet;
+   ServedCabinet cabinet;
    settings->Remove("lumarin/http");
    std::string text;
    while (text.size() < 8000000)
       text += "it's ";  // an entity goes out by itself, so that little is unsent
    cabinet.home->values = {{"name", Text(text)}};
-   for (const auto& [socket, address] : {std::pair(cabinet.querySocket.Get(), OBJECTS + "T:switch-1:G"),
-                                         {cabinet.browserSocket.Get(), "/browse/?moid=switch-1"}}) {
-      cabinet.home->uses = 0;
+   const Ref<Config> config(new Config());
+   config->SetAlpha(text);
+   ServedSwitch* nested = cabinet.Add("switch-2");  // its page has the text in the hidden data alone
+   nested->values = {{"config", config}};
+   for (const auto& [socket, address, object] :
+        {std::tuple(cabinet.querySocket.Get(), OBJECTS + "T:switch-1:G", cabinet.home),
+         {cabinet.browserSocket.Get(), "/browse/?moid=switch-1", cabinet.home},
+         {cabinet.browserSocket.Get(), "/browse/?moid=switch-2", nested}}) {
+      object->uses = 0;
       std::vector<std::unique_ptr<RawClient>> clients;
       for (int i = 0; i < 10; i++)
          clients.emplace_back(std::make_unique<RawClient>(socket->GetPort(), 100000))
             ->Send("GET " + address + " HTTP/1.1\r\n\r\n");
-      EXPECT_TRUE(Eventually([&] { return cabinet.home->uses >= 10; }));
+      EXPECT_TRUE(Eventually([&, object = object] { return object->uses >= 10; }));
       int dropped = 0;
       for (auto& client : clients) {
          try {

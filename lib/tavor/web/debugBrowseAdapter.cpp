@@ -258,7 +258,7 @@ void DebugBrowseAdapterImpl::HandleGet(Request* request, Response* response) {
       Lumarin::RefMap<std::string, Any> values;
       RenderObject(renderer, object, query.moid, page, values);
       if (!query.qadel)
-         EmbedManagedObjectData(values, _version, _logger, page);
+         EmbedManagedObjectData(values, renderer, page);
    } else if (!RenderDataObjectPage(renderer, object, query, page)) {
       page->Flush();
       return response->SendStatus(ResponseCode::InternalServerError);
@@ -283,7 +283,7 @@ void DebugBrowseAdapterImpl::RenderStarters(DebugBrowseRenderer* renderer, Write
       WriteRaw(out, MobLineBreak);
    }
    if (!renderer->ShowsInternalNames())
-      EmbedManagedObjectData(values, _version, _logger, out);
+      EmbedManagedObjectData(values, renderer, out);
 }
 
 void DebugBrowseAdapterImpl::RenderObject(DebugBrowseRenderer* renderer, ManagedObject* object,
@@ -313,7 +313,7 @@ bool DebugBrowseAdapterImpl::RenderDataObjectPage(DebugBrowseRenderer* renderer,
       renderer->RenderDataObject(NarrowToType<DataObject>(value), place, out);
    WriteRaw(out, MobTableEnd);
    if (!query.qadel)
-      EmbedDataObjectData(value, place.scope, _version, _logger, out);
+      EmbedDataObjectData(value, place.scope, renderer, out);
    return true;
 } catch (const Lumarin::TypeMismatchException&) {
    return false;

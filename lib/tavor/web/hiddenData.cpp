@@ -1,5 +1,6 @@
 #include "hiddenData.h"
 
+#include <algorithm>
 #include <vector>
 
 #include <tavor/fault.h>
@@ -30,6 +31,7 @@ public:
       : Base(writer, version, nullptr, rootTag, F_WRAP_ROOT_FAULT), _containers{{nullptr, scope}} {}
 
    bool HasMetSecret() const { return _hasMetSecret; }
+   std::size_t GetLongestText() const { return _longestText; }
 
    void BeginDataObject(Field* field, Any* object) override {
       if (Open(field, static_cast<DataObject*>(object)))
@@ -58,8 +60,11 @@ public:
 
 #define TAVOR_DISCREET_VALUE(kind, T, Accessor, Operation)         \
    void Operation##Value(Field* field, Passed<T> value) override { \
-      if (Admit(field, GetScope(field)))                           \
-         Base::Operation##Value(field, value);                     \
+      if (!Admit(field, GetScope(field)))                          \
+         return;                                                   \
+      const std::size_t size = GetPrimitiveExtraSize(value);       \
+      _longestText = std::max(_longestText, size);                 \
+      Base::Operation##Value(field, value);                        \
    }
    TAVOR_PRIMITIVE_KINDS(TAVOR_DISCREET_VALUE)
 #undef TAVOR_DISCREET_VALUE
@@ -116,19 +121,23 @@ private:
 
    std::vector<Container> _containers;
    bool _hasMetSecret = false;
+   std::size_t _longestText = 0;
 };
 
 // The first time goes nowhere, and shows whether the value can be written. Its text isn't kept for the
 // second: it may be long, and the client slow to read it.
-void Embed(const char* name, Any* value, const SecretScope& scope, Version* version, Logger* logger,
+void Embed(const char* name, Any* value, const SecretScope& scope, DebugBrowseRenderer* renderer,
            Lumarin::Writer* out) {
    const auto write = [&](Lumarin::Writer* writer) {
-      SerializeObj(value, Ref<DiscreetVisitor>(new DiscreetVisitor(writer, version, name, scope)), 0);
+      const Ref<DiscreetVisitor> visitor(new DiscreetVisitor(writer, renderer->GetVersion(), name, scope));
+      SerializeObj(value, visitor, 0);
+      return visitor->GetLongestText();
    };
    try {
-      write(Ref<Lumarin::Writer>(new Lumarin::CountingWriter()));
+      renderer->HoldText(write(Ref<Lumarin::Writer>(new Lumarin::CountingWriter())));
    } catch (const Lumarin::Exception& e) {
-      LUMARIN_LOG(logger, Logger::Verbose, "%1 is left out of the page's hidden data: %2", name, e);
+      LUMARIN_LOG(renderer->GetLogger(), Logger::Verbose, "%1 is left out of the page's hidden data: %2",
+                  name, e);
       return;
    }
    write(out);
@@ -136,22 +145,22 @@ void Embed(const char* name, Any* value, const SecretScope& scope, Version* vers
 
 }  // namespace
 
-void EmbedDataObjectData(Any* value, const SecretScope& scope, Version* version, Logger* logger,
+void EmbedDataObjectData(Any* value, const SecretScope& scope, DebugBrowseRenderer* renderer,
                          Lumarin::Writer* out) {
    if (value == nullptr)
       return;
    WriteRaw(out, MobIslandOpen);
-   Embed(MobIslandDataObjectTag, value, scope, version, logger, out);
+   Embed(MobIslandDataObjectTag, value, scope, renderer, out);
    WriteRaw(out, MobIslandClose);
 }
 
-void EmbedManagedObjectData(const Lumarin::RefMap<std::string, Any>& properties, Version* version,
-                            Logger* logger, Lumarin::Writer* out) {
+void EmbedManagedObjectData(const Lumarin::RefMap<std::string, Any>& properties,
+                            DebugBrowseRenderer* renderer, Lumarin::Writer* out) {
    if (properties.empty())
       return;
    WriteRaw(out, MobIslandOpen);
    for (const auto& [name, value] : properties)
-      Embed(name.c_str(), value, {}, version, logger, out);
+      Embed(name.c_str(), value, {}, renderer, out);
    WriteRaw(out, MobIslandClose);
 }
 

@@ -279,13 +279,17 @@ void DebugBrowseRenderer::RenderValue(const std::string& name, Type* type, Any* 
    }
 }
 
-// Clients may read a long text slowly. What is held meanwhile counts: the text and what it was made of, but
-// no escaped copy.
+void DebugBrowseRenderer::HoldText(std::size_t size) {
+   const long long held = size > PIECE ? 2 * size : 0;  // the text, and what it was made of
+   if (held > _heldBytes)
+      _response->AddHeldBytes(held - std::exchange(_heldBytes, held));
+}
+
+// Holds no escaped copy of a long text.
 void DebugBrowseRenderer::RenderText(const std::string& text, Escape* escape, Writer* out) {
    if (text.size() <= PIECE)
       return WriteRaw(out, escape(text));
-   if (const long long held = 2 * text.size(); held > _heldBytes)
-      _response->AddHeldBytes(held - std::exchange(_heldBytes, held));
+   HoldText(text.size());
    for (std::size_t start = 0, end; start < text.size(); start = end) {
       end = std::min(start + PIECE, text.size());
       if (text[end] == ' ' && text[end - 1] != ' ' && text[end - 1] != '\n')

@@ -60,6 +60,10 @@ public:
    // What follows the form after a call: its result, which may be null, or its fault.
    void RenderMethodResult(MoRef* target, Any* value, const SecretScope& scope, Lumarin::Writer* out);
 
+   // To be called before a text of this size is written: clients may read slowly, and what is held meanwhile
+   // counts.
+   void HoldText(std::size_t size);
+
 private:
    typedef std::string Escape(const std::string& text);
 
