@@ -9,10 +9,12 @@
 static bool MustAllocationFail();
 
 // Not inlined, or compilers take `new` and `free` for a mismatch.
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+   return MustAllocationFail() ? nullptr : std::malloc(size ? size : 1);
+}
 [[gnu::noinline]] void* operator new(std::size_t size) {
-   if (!MustAllocationFail())
-      if (void* const memory = std::malloc(size ? size : 1))
-         return memory;
+   if (void* const memory = operator new(size, std::nothrow))
+      return memory;
    throw std::bad_alloc();
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept {
