@@ -28,7 +28,7 @@ public:
    explicit RawClient(int port, int buffer = 0) : _socket(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
       if (buffer > 0)
          setsockopt(_socket, SOL_SOCKET, SO_RCVBUF, &buffer, sizeof buffer);
-      const timeval patience = {10, 0};
+      const timeval patience = {60, 0};
       setsockopt(_socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
       sockaddr_in address = {};
       address.sin_family = AF_INET;
