@@ -68,6 +68,22 @@ TEST(Log, ControlCharactersAreShownAsNumbers) {
    }
 }
 
+TEST(Log, TracesThatWaitTakeLittleMemory) {
+   CapturedLog log;
+   GetDefaultLogger()->SetLevelMask(~0u);
+   {
+      const HeldLog held;
+      for (int i = 0; i < 5; i++)
+         LUMARIN_LOG(GetDefaultLogger(), Logger::Trace, "%1", std::string(6000000, 'z'));
+      LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "told");
+   }
+   GetDefaultLogger()->SetLevelMask(Logger::Error | Logger::Warning | Logger::Info);
+   const std::string trace = "64 : " + std::string(6000000, 'z');
+   EXPECT_TRUE(log.GetLines() ==
+               std::vector<std::string>(
+                  {trace, trace, "64 : Too many traces at once: the next are left out", "4 : told"}));
+}
+
 TEST(Log, NeverThrows) {
    SetLogSink([](auto&&...) { throw 1; });
    EXPECT_NO_THROW(LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "message"));

@@ -56,14 +56,17 @@ void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, Mes
                  MessageFormatter::Arg = {}, MessageFormatter::Arg = {});
 
 // While it lives, the thread's messages wait; they are written at its end. Put it before a lock under which
-// something may be logged: the host's sink is foreign code, and may want that very lock.
+// something may be logged: the host's sink is foreign code, and may want that very lock. When what waits
+// takes some 10 MB, traces are left out.
 class HeldLog {
 public:
    HeldLog();
    HeldLog(const HeldLog&) = delete;
    ~HeldLog();
 
+   bool TakesMore(Logger::LogLevel level);
    void Keep(Logger* logger, Logger::LogLevel level, std::string text) {
+      _length += text.size();
       _messages.push_back({Ref<Logger>(logger), level, std::move(text)});
    }
 
@@ -74,6 +77,8 @@ private:
       std::string text;
    };
    std::vector<Message> _messages;
+   std::size_t _length = 0;
+   bool _isFull = false;
 };
 
 // What the calling thread is working for, such as "opID", the number of the operation that it serves. A key

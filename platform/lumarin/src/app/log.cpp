@@ -100,6 +100,8 @@ void LogInternal(Logger* logger, Logger::LogLevel level, const char* format, Mes
                  MessageFormatter::Arg e, MessageFormatter::Arg f, MessageFormatter::Arg g,
                  MessageFormatter::Arg h, MessageFormatter::Arg i) {
    const auto write = [&] {
+      if (tHeldLog && !tHeldLog->TakesMore(level))
+         return;
       std::string text = MessageFormatter::ASPrint(format, a, b, c, d, e, f, g, h, i);
       if (tHeldLog)
          tHeldLog->Keep(logger, level, std::move(text));
@@ -119,6 +121,15 @@ HeldLog::~HeldLog() {
       tHeldLog = nullptr;
    for (const Message& message : _messages)
       ContainExceptions([&] { Write(message.logger, message.level, message.text); }, [](const char*) {});
+}
+
+bool HeldLog::TakesMore(Logger::LogLevel level) {
+   static const std::size_t ROOM_FOR_TRACES = 10000000;
+   if (level != Logger::Trace || _length <= ROOM_FOR_TRACES)
+      return true;
+   if (!std::exchange(_isFull, true))
+      Keep(GetDefaultLogger(), level, "Too many traces at once: the next are left out");
+   return false;
 }
 
 std::string GetLogContext(const std::string& key) {
