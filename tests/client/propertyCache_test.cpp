@@ -250,6 +250,26 @@ TEST_F(Cache, ChangesParts) {
    }
 }
 
+TEST_F(Cache, FollowsTextLinksToWhatStandsThereNow) {
+   const auto makeChanges = [] {
+      return Lumarin::RefVector<Change>{
+         Assign("config.uplink.speed", 4), Assign("config.ports[\"c\"]", NewPort("c")),
+         Assign("config.uplink.speed", 5), Assign("config.ports[\"a\"].key", "d"),
+         Assign("config.uplink", "d"),     Assign("config.uplink.speed", 6),
+         Remove("config.ports[\"d\"]"),    Add("config.ports[\"d\"]", NewPort("d")),
+         Assign("config.uplink.speed", 7), Assign("config.ports", NewDataArray(NewPort("d"))),
+         Assign("config.uplink.speed", 8), Assign("config.uplink.breakout", NewPort("e")),
+         Assign("config.uplink", "e"),     Assign("config.uplink.speed", 9)};
+   };
+   for (Change* change : makeChanges())
+      Apply({change});
+   const std::string expected = Show(Get("config"));
+   Restart(false);
+   Apply(makeChanges());
+   EXPECT_EQ(Show(Get("config")), expected);
+   EXPECT_THAT(expected, testing::HasSubstr("speed = 9"));
+}
+
 TEST_F(Cache, RetriesAChangeThatCameTooEarly) {
    EXPECT_THAT(Apply({Assign("config.fans[7].speed", 4), Assign("config.fans[8].speed", 1),
                       Add("config.fans[7]", NewFan(7)), Add("config.fans[8]", NewFan(8))}),

@@ -24,6 +24,10 @@ typedef Core::PropertyCollector::Change Change;
 // would run out of stack. A level is a field or an item.
 const int MOST_LEVELS = 2 * MAX_VALUE_DEPTH;
 
+// How often a batch may have one value looked through for what links lead to. Only changes that move objects,
+// with others between them that follow a text link, ask for it again.
+const int MOST_SEARCHES = 100;
+
 std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    const bool isText = step.GetForm() == KeyForm::Text;
    const char* format = isText ? "No string found for key %1" : "No int found for %1";
@@ -47,12 +51,13 @@ bool IsWithin(Any* value, DataObject* object, int levels) {
 
 class PathWalk {
 public:
-   PathWalk(MoRef* object, Any* rootVal, Change* change)
+   PathWalk(MoRef* object, Any* rootVal, Change* change, LinkTargets& targets)
       : _object(object),
         _root(rootVal),
         _change(change),
         _path(change->GetName()),
-        _value(change->GetVal()) {}
+        _value(change->GetVal()),
+        _targets(targets) {}
 
    PathUpdate Run();
 
@@ -71,8 +76,7 @@ private:
    const PropertyPath& _path;
    Any* const _value;            // may be null
    Ref<DataObject> _behindLink;  // the last object on the way, once a link that isn't a text has led there
-   // What links may lead to in the whole value, with the keys; once one was followed.
-   std::vector<std::pair<std::string, Any*>> _linkables;
+   LinkTargets& _targets;        // in the whole value
 };
 
 PathUpdate PathWalk::Run() {
@@ -122,12 +126,13 @@ PathUpdate PathWalk::Run() {
 
 // Null when the key leads nowhere.
 Any* PathWalk::FollowLink(const std::string& key) {
-   if (_linkables.empty())
+   if (_targets.objects.empty()) {
+      if (_targets.searches++ == MOST_SEARCHES)
+         RefusePath(_path);
       FindLinkables(_root, nullptr, MOST_LEVELS);
-   for (const auto& [own, object] : _linkables)
-      if (own == key)
-         return object;
-   return nullptr;
+   }
+   const auto found = _targets.objects.find(key);
+   return found == _targets.objects.end() ? nullptr : found->second.Get();
 }
 
 void PathWalk::FindLinkables(Any* value, DataField* field, int levels) {
@@ -135,7 +140,7 @@ void PathWalk::FindLinkables(Any* value, DataField* field, int levels) {
       RefusePath(_path);
    std::string key;
    if (field != nullptr && field->IsLinkable() && GetLinkKey(value, key))
-      _linkables.emplace_back(std::move(key), value);
+      _targets.objects.emplace(std::move(key), value);
    ForEachPart(value, [&](DataField* property, Any* part) {
       if (part != nullptr && (property == nullptr || !property->IsLink()))
          FindLinkables(part, property == nullptr ? field : property, levels - 1);
@@ -161,6 +166,8 @@ PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const 
    if (AreEqualAnys(old, value))
       return {};
    CheckDepth();
+   if (field->GetName() == "key" || !(field->IsStringLink() || IsPrimitiveKind(field->GetType()->GetKind())))
+      _targets.objects.clear();
    try {
       field->SetAny(holder, value);
       UnsetLastLinks(old);
@@ -179,6 +186,7 @@ PathUpdate PathWalk::AddItem(Any* array, const ArrayStep& step) const {
    if (_value == nullptr)
       RefusePath(_path);
    CheckDepth();
+   _targets.objects.clear();
    if (DataArrayBase* items = dynamic_cast<DataArrayBase*>(array))
       items->CheckedAppend(_value);
    else if (step.GetForm() == KeyForm::Int)
@@ -192,6 +200,7 @@ PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) c
    DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
    const Ref<Any> old = items == nullptr ? nullptr : items->GetAt(index);
    if (_change->GetOp() == Change::Op::Remove) {
+      _targets.objects.clear();
       if (items != nullptr)
          items->RemoveAt(index);
       else if (step.GetForm() == KeyForm::Int)
@@ -207,6 +216,7 @@ PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) c
    if (AreEqualAnys(old, _value))
       return {};
    CheckDepth();
+   _targets.objects.clear();
    items->CheckedSetAt(index, _value);
    UnsetLastLinks(old);
    return {true, ""};
@@ -226,8 +236,8 @@ void PathWalk::CheckReplacement(const ArrayStep& step) const {
 
 }  // namespace
 
-PathUpdate ApplyPropertyPathUpdate(MoRef* object, Any* rootVal, Change* change) {
-   return PathWalk(object, rootVal, change).Run();
+PathUpdate ApplyPropertyPathUpdate(MoRef* object, Any* rootVal, Change* change, LinkTargets& targets) {
+   return PathWalk(object, rootVal, change, targets).Run();
 }
 
 }  // namespace Tavor

@@ -156,6 +156,7 @@ private:
    boost::unordered_map<std::string, Properties> _objects;  // by their ids
    bool _coarse;
    std::list<Lumarin::Functor<void, Any*>> _filters;
+   boost::unordered_map<Cached*, LinkTargets> _linkTargets;  // while a batch is applied
    PropertyDiffSet _diffs;  // of the change at hand; kept because even an empty one takes six allocations
 };
 
@@ -164,6 +165,7 @@ void PropertyCacheImpl::ApplyUpdates(Ref<DataArray<ObjectUpdate>>& updates) {
       return;
    const Lumarin::Service::HeldLog heldLog;
    const ScopedLock lock(this);
+   _linkTargets.clear();  // the last batch may have failed
    std::vector<MoRef*> leaving;
    for (int i = 0; i < updates->GetLength(); i++) {
       ObjectUpdate* update = Require(updates->GetAt(i), "update");
@@ -173,6 +175,7 @@ void PropertyCacheImpl::ApplyUpdates(Ref<DataArray<ObjectUpdate>>& updates) {
       else
          ApplyChanges(object, update->GetChangeSet());
    }
+   _linkTargets.clear();
    for (MoRef* object : leaving) {
       _objects.erase(object->GetId());
       LUMARIN_LOG(_logger, Logger::Trace, "Removed %1", object->GetId());
@@ -218,6 +221,7 @@ void PropertyCacheImpl::ApplyWholeChange(Subject& subject, int index) {
       if (!parts.empty())
          subject.edit.Replace(index, std::move(parts));
    }
+   _linkTargets.erase(&cached);
    cached.Set(change->GetVal());
    LUMARIN_LOG(_logger, Logger::Trace, "Updated whole property %1:%2 (%3):\n%4", id, name, GetOpTag(change),
                PrintProperty(subject.object, name, cached.value));
@@ -290,7 +294,7 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
    found->second.holdsLinks.reset();
    PathUpdate outcome;
    try {
-      outcome = ApplyPropertyPathUpdate(object, value, change);
+      outcome = ApplyPropertyPathUpdate(object, value, change, _linkTargets[&found->second]);
    } catch (const Core::InvalidProperty::Exception&) {
       LUMARIN_LOG(_logger, Logger::Error, "Update referred to unknown property: %1:%2.%3",
                   object->GetMoType()->GetName(), object->GetId(), path);
@@ -298,6 +302,8 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
    }
    if (!outcome.error.empty())
       return {false, "Failed to apply property path update: " + outcome.error};
+   if (!_filters.empty())
+      _linkTargets.erase(&found->second);  // they may edit the value
    RunFilters(value);
    LUMARIN_LOG(_logger, Logger::Trace, "Applied partial update to property %1:%2 (%3):\n%4", object->GetId(),
                path, GetOpTag(change), PrintProperty(object, path, value));
