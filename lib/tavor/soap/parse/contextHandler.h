@@ -104,6 +104,7 @@ protected:
 struct DocumentNotes {
    LinkTable links;
    long long objectSize = 0;  // the memory that the data objects take, without what their fields refer to
+   long long slotsSize = 0;   // that their handlers take
 };
 
 // Chooses the handler for a type. One factory serves a whole value.

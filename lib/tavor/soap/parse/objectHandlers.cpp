@@ -18,6 +18,10 @@ namespace {
 const std::size_t MAX_KNOWN_TYPES = 8;
 const int MAX_EXPECTED_LENGTH = 64;
 
+// Handlers wait for the next object in the same place. Where each object stands in another, they would take
+// several times as much as the objects: beyond this, none waits.
+const long long MAX_WAITING_SLOTS = 1 << 20;
+
 }  // namespace
 
 DataArrayBase& ObjectsInProgress::Get() {
@@ -41,6 +45,10 @@ DataObjectContextHandler::DataObjectContextHandler(Version* version, Type* type,
      _declaredType(KnownNarrow<DataObjectType>(type)),
      _currentType(_declaredType),
      _array(_declaredType) {}
+
+DataObjectContextHandler::~DataObjectContextHandler() {
+   _factory->GetNotes().slotsSize -= _slots.capacity() * sizeof(Slot);
+}
 
 bool DataObjectContextHandler::SetXsiType(const char* value, std::string& error) {
    const char* name = GetLocalPart(value);
@@ -83,21 +91,25 @@ void DataObjectContextHandler::PrepareSlots() {
       return;
    _slotsType = _currentType;
    _objectSize = 0;
+   const std::size_t capacity = _slots.capacity();
    _slots.clear();
    _slots.reserve(_currentType->GetProperties().size());
+   _factory->GetNotes().slotsSize += (_slots.capacity() - capacity) * sizeof(Slot);
    for (const Lumarin::Ref<DataProperty>& property : _currentType->GetProperties())
       _slots.push_back({property, property->GetWsdlName().c_str(), property->IsArray(),
                         property->IsOptional(), property->IsLinkable(), nullptr});
 }
 
 void DataObjectContextHandler::StoreProperty() {
-   const Slot& slot = _slots[_next];
+   Slot& slot = _slots[_next];
    _reader->SetProperty(_object, slot.property);
    if (slot.isLinkable) {
       Lumarin::Ref<Any> linkable;
       slot.property->GetAny(_object, linkable);
       _factory->GetNotes().links.AddLinkable(linkable);
    }
+   if (_factory->GetNotes().slotsSize > MAX_WAITING_SLOTS)
+      slot.handler.reset();
    _reader = nullptr;
    _childScope.reset();
    _next++;

@@ -37,6 +37,7 @@ class DataObjectContextHandler : public TypedContextHandler {
 public:
    DataObjectContextHandler(Version* version, Type* type, bool isArray, MissingFields& missingFields,
                             TypedContextHandlerFactory* factory);
+   ~DataObjectContextHandler() override;
 
    bool UsesXsiType() override { return true; }
    bool SetXsiType(const char* value, std::string& error) override;
