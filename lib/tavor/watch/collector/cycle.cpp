@@ -234,7 +234,7 @@ void PropertyCollectorImpl::ProcessGUReqs() {
       triggered.swap(_triggeredFilters);
    }
    for (GUReq* request : _guReqs)
-      if (!TryStep([&] { ComputeGUReq(request, triggered); }))
+      if (_computer.HasNews(request, triggered) && !TryStep([&] { ComputeGUReq(request, triggered); }))
          request->Drop();
    Aftermath aftermath;
    while (!TryStep([&] { ApplyQueuedOps(aftermath); })) {

@@ -7,6 +7,10 @@
 namespace Tavor {
 namespace PropertyCollectorInt {
 
+bool UpdateComputer::HasNews(const GUReq* request, const FilterSet& triggered) const {
+   return request->_firstTime || !request->_wait || !triggered.empty() || request->_lastVersion != _version;
+}
+
 void UpdateComputer::ComputeGUReq(GUReq* request, const FilterSet& filters, const FilterSet& triggered) {
    GUThreadMarker::AssertMarked();
    if (request->_from.IsTruncated())

@@ -25,6 +25,9 @@ namespace PropertyCollectorInt {
 
 class UpdateComputer {
 public:
+   // False for a request that waits and has seen all there is. A crowd of these may wait already.
+   bool HasNews(const GUReq* request, const FilterSet& triggered) const;
+
    // Gives the request its result, if there is news, and makes it done unless it waits for some. `triggered`
    // are those of the filters that were told of a change since the last cycle. Throws the fault
    // `InvalidCollectorVersion`, and what the filters throw.
