@@ -24,10 +24,6 @@ typedef Core::PropertyCollector::Change Change;
 // would run out of stack. A level is a field or an item.
 const int MOST_LEVELS = 2 * MAX_VALUE_DEPTH;
 
-// How often a batch may have one value looked through for what links lead to. Only changes that move objects,
-// with others between them that follow a text link, ask for it again.
-const int MOST_SEARCHES = 100;
-
 std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    const bool isText = step.GetForm() == KeyForm::Text;
    const char* format = isText ? "No string found for key %1" : "No int found for %1";
@@ -49,22 +45,52 @@ bool IsWithin(Any* value, DataObject* object, int levels) {
    return isWithin;
 }
 
+// Calls `take(key, target)` for all in the part that text links may lead to. False when the part has more
+// levels than it may have.
+template<class Take>
+bool ForEachLinkable(Any* part, DataField* field, int levels, const Take& take) {
+   if (part == nullptr)
+      return true;
+   if (levels <= 0)
+      return false;
+   std::string key;
+   if (field->IsLinkable() && GetLinkKey(part, key))
+      take(key, LinkTarget{part, levels});
+   bool isAll = true;
+   ForEachPart(part, [&](DataField* property, Any* next) {
+      if (property == nullptr || !property->IsLink())
+         isAll = isAll && ForEachLinkable(next, property == nullptr ? field : property, levels - 1, take);
+   });
+   return isAll;
+}
+
+// Empty when the object isn't there.
+LinkTargets::node_type TakeOut(LinkTargets& targets, const std::string& key, Any* object) {
+   for (auto [place, end] = targets.equal_range(key); place != end; ++place)
+      if (place->second.object == object)
+         return targets.extract(place);
+   return {};
+}
+
 class PathWalk {
 public:
-   PathWalk(MoRef* object, Any* rootVal, Change* change, LinkTargets& targets)
+   PathWalk(MoRef* object, Any* rootVal, Change* change, LinkTargetsOfValues& targets)
       : _object(object),
         _root(rootVal),
         _change(change),
         _path(change->GetName()),
         _value(change->GetVal()),
+        _property(object->GetMoType()->GetProperty(_path.PrefixPath(0))),
         _targets(targets) {}
 
    PathUpdate Run();
 
 private:
    Any* FollowLink(const std::string& key);
-   void FindLinkables(Any* value, DataField* field, int levels);
    void CheckDepth() const;
+   LinkTargets* FindTargetsToUpdate() const;
+   void UpdateTargets(Any* old, Any* part, DataField* field) const;
+   void UpdateTargetKey(DataObject* target, const std::string& oldKey) const;
    PathUpdate AssignField(DataObject* holder, DataProperty* field) const;
    PathUpdate AddItem(Any* array, const ArrayStep& step) const;
    PathUpdate ModifyArray(Any* array, const ArrayStep& step, int index) const;
@@ -74,21 +100,24 @@ private:
    Any* const _root;
    Change* const _change;
    const PropertyPath& _path;
-   Any* const _value;            // may be null
-   Ref<DataObject> _behindLink;  // the last object on the way, once a link that isn't a text has led there
-   LinkTargets& _targets;        // in the whole value
+   Any* const _value;              // may be null
+   Ref<DataObject> _behindLink;    // the last object on the way, once a link that isn't a text has led there
+   DataField* const _property;     // of the whole value
+   DataField* _field = _property;  // the last one passed
+   int _levels = MOST_LEVELS;      // that the value may have from here on; says nothing behind such a link
+   LinkTargetsOfValues& _targets;
 };
 
 PathUpdate PathWalk::Run() {
    Ref<Any> current = _root;
-   DataField* field = _object->GetMoType()->GetProperty(_path.PrefixPath(0));  // the last one passed
-   if (field == nullptr)
+   if (_property == nullptr)
       RefusePath(_path);
    unsigned next = _path.NextPos(0);
-   for (int level = 0; current != nullptr && next != PropertyPath::NO_POS && level < MOST_LEVELS; level++) {
+   for (int level = 0; current != nullptr && next != PropertyPath::NO_POS && level < MOST_LEVELS;
+        level++, _levels--) {
       const unsigned pos = std::exchange(next, _path.NextPos(next));
       const bool isLast = next == PropertyPath::NO_POS;
-      if (ArrayType* arrayType = GetArrayType(current, field)) {
+      if (ArrayType* arrayType = GetArrayType(current, _field)) {
          Type* itemType = arrayType->GetItemType();
          const ArrayStep step(_path, pos, itemType);
          if (step.IsLength())
@@ -103,10 +132,10 @@ PathUpdate PathWalk::Run() {
          current = step.GetItem(current, index);
          continue;
       }
-      if (field->IsStringLink())
+      if (_field->IsStringLink())
          current = FollowLink(Unbox<std::string>(current));
       const Ref<DataObject> holder = dynamic_cast<DataObject*>(current.Get());
-      if (field->IsLink() || _behindLink != nullptr)
+      if (_field->IsLink() || _behindLink != nullptr)
          _behindLink = holder;
       const bool namesField = holder != nullptr && _path[pos - 1] == '.';
       DataProperty* const property =
@@ -119,32 +148,23 @@ PathUpdate PathWalk::Run() {
          property->GetAny(holder, current);
       else
          property->GetObject(holder, current);
-      field = property;
+      _field = property;
    }
    RefusePath(_path);
 }
 
 // Null when the key leads nowhere.
 Any* PathWalk::FollowLink(const std::string& key) {
-   if (_targets.objects.empty()) {
-      if (_targets.searches++ == MOST_SEARCHES)
-         RefusePath(_path);
-      FindLinkables(_root, nullptr, MOST_LEVELS);
-   }
-   const auto found = _targets.objects.find(key);
-   return found == _targets.objects.end() ? nullptr : found->second.Get();
-}
-
-void PathWalk::FindLinkables(Any* value, DataField* field, int levels) {
-   if (levels == 0)  // a link is a short way to any depth
-      RefusePath(_path);
-   std::string key;
-   if (field != nullptr && field->IsLinkable() && GetLinkKey(value, key))
-      _targets.objects.emplace(std::move(key), value);
-   ForEachPart(value, [&](DataField* property, Any* part) {
-      if (part != nullptr && (property == nullptr || !property->IsLink()))
-         FindLinkables(part, property == nullptr ? field : property, levels - 1);
-   });
+   const auto [known, isNew] = _targets.try_emplace(_root);
+   LinkTargets& targets = known->second;
+   const auto note = [&](const std::string& own, const LinkTarget& target) { targets.emplace(own, target); };
+   if (isNew && !ForEachLinkable(_root, _property, MOST_LEVELS, note))
+      RefusePath(_path);  // a link is a short way to any depth
+   const auto found = targets.lower_bound(key);
+   if (found == targets.end() || found->first != key)
+      return nullptr;
+   _levels = found->second.levels;
+   return found->second.object;
 }
 
 // A link may have led into another value, and nobody knows here how deep an object lies there. So nothing
@@ -154,6 +174,41 @@ void PathWalk::CheckDepth() const {
       KnownCast<DataObject>(_value) != nullptr || KnownCast<DataArrayBase>(_value) != nullptr;
    if (_behindLink != nullptr && hasParts && !IsWithin(_root, _behindLink, MOST_LEVELS))
       RefusePath(_path);
+}
+
+// Null when nobody has asked for them yet.
+LinkTargets* PathWalk::FindTargetsToUpdate() const {
+   if (_behindLink != nullptr)
+      _targets.clear();  // the change may be in any of the values
+   const auto known = _targets.find(_root);
+   return known == _targets.end() ? nullptr : &known->second;
+}
+
+// A part has taken the place of another, one level below the current one; either may be null. Where a key is
+// there twice, the object that came last is meant: the other may be about to go.
+void PathWalk::UpdateTargets(Any* old, Any* part, DataField* field) const {
+   LinkTargets* const targets = FindTargetsToUpdate();
+   if (targets == nullptr || field->IsLink())
+      return;
+   ForEachLinkable(old, field, MOST_LEVELS, [&](const std::string& key, const LinkTarget& target) {
+      TakeOut(*targets, key, target.object);
+   });
+   const auto note = [&](const std::string& key, const LinkTarget& target) {
+      targets->emplace_hint(targets->lower_bound(key), key, target);
+   };
+   if (!ForEachLinkable(part, field, _levels - 1, note))
+      _targets.erase(_root);  // who follows a link next is refused
+}
+
+void PathWalk::UpdateTargetKey(DataObject* target, const std::string& oldKey) const {
+   LinkTargets* const targets = FindTargetsToUpdate();
+   if (targets == nullptr)
+      return;
+   LinkTargets::node_type node = TakeOut(*targets, oldKey, target);
+   if (node.empty())
+      _targets.erase(_root);  // it had no key
+   else if (GetLinkKey(target, node.key()))
+      targets->insert(targets->lower_bound(node.key()), std::move(node));
 }
 
 PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const {
@@ -166,10 +221,17 @@ PathUpdate PathWalk::AssignField(DataObject* holder, DataProperty* field) const 
    if (AreEqualAnys(old, value))
       return {};
    CheckDepth();
-   if (field->GetName() == "key" || !(field->IsStringLink() || IsPrimitiveKind(field->GetType()->GetKind())))
-      _targets.objects.clear();
+   const bool isTargetKey =
+      field->GetName() == "key" && (_field->IsLinkable() || _field->IsLink() || _field->IsStringLink());
+   std::string oldKey;
+   if (isTargetKey)
+      GetLinkKey(holder, oldKey);
    try {
       field->SetAny(holder, value);
+      if (isTargetKey)
+         UpdateTargetKey(holder, oldKey);
+      else if (!IsPrimitiveKind(field->GetType()->GetKind()))
+         UpdateTargets(old, value, field);
       UnsetLastLinks(old);
       return {true, ""};
    } catch (const Lumarin::TypeMismatchException&) {
@@ -186,13 +248,13 @@ PathUpdate PathWalk::AddItem(Any* array, const ArrayStep& step) const {
    if (_value == nullptr)
       RefusePath(_path);
    CheckDepth();
-   _targets.objects.clear();
    if (DataArrayBase* items = dynamic_cast<DataArrayBase*>(array))
       items->CheckedAppend(_value);
    else if (step.GetForm() == KeyForm::Int)
       NarrowToType<Array<int>>(array)->Append(Unbox<int>(_value));
    else
       NarrowToType<Array<std::string>>(array)->Append(Unbox<std::string>(_value));
+   UpdateTargets(nullptr, _value, _field);
    return {true, ""};
 }
 
@@ -200,13 +262,13 @@ PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) c
    DataArrayBase* items = dynamic_cast<DataArrayBase*>(array);
    const Ref<Any> old = items == nullptr ? nullptr : items->GetAt(index);
    if (_change->GetOp() == Change::Op::Remove) {
-      _targets.objects.clear();
       if (items != nullptr)
          items->RemoveAt(index);
       else if (step.GetForm() == KeyForm::Int)
          NarrowToType<Array<int>>(array)->RemoveAt(index);
       else
          NarrowToType<Array<std::string>>(array)->RemoveAt(index);
+      UpdateTargets(old, nullptr, _field);
       UnsetLastLinks(old);
       return {true, ""};
    }
@@ -216,8 +278,8 @@ PathUpdate PathWalk::ModifyArray(Any* array, const ArrayStep& step, int index) c
    if (AreEqualAnys(old, _value))
       return {};
    CheckDepth();
-   _targets.objects.clear();
    items->CheckedSetAt(index, _value);
+   UpdateTargets(old, _value, _field);
    UnsetLastLinks(old);
    return {true, ""};
 }
@@ -236,7 +298,8 @@ void PathWalk::CheckReplacement(const ArrayStep& step) const {
 
 }  // namespace
 
-PathUpdate ApplyPropertyPathUpdate(MoRef* object, Any* rootVal, Change* change, LinkTargets& targets) {
+PathUpdate ApplyPropertyPathUpdate(MoRef* object, Any* rootVal, Change* change,
+                                   LinkTargetsOfValues& targets) {
    return PathWalk(object, rootVal, change, targets).Run();
 }
 

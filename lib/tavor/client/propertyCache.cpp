@@ -134,12 +134,13 @@ private:
       MoRef* object;
       Properties& properties;
       DataArray<Change>* changes;
+      LinkTargetsOfValues& linkTargets;  // of the batch
       ChangeSetEdit edit{changes};
       std::vector<int> deferred{};
    };
 
    // These expect the lock held.
-   void ApplyChanges(MoRef* object, DataArray<Change>* changes);
+   void ApplyChanges(MoRef* object, DataArray<Change>* changes, LinkTargetsOfValues& linkTargets);
    void ApplyWholeChange(Subject& subject, int index);
    void FindDifferences(MoRef* object, ManagedProperty* property, Any* cached, Any* value);
    void TryPartialChange(Subject& subject, int index);
@@ -156,7 +157,6 @@ private:
    boost::unordered_map<std::string, Properties> _objects;  // by their ids
    bool _coarse;
    std::list<Lumarin::Functor<void, Any*>> _filters;
-   boost::unordered_map<Cached*, LinkTargets> _linkTargets;  // while a batch is applied
    PropertyDiffSet _diffs;  // of the change at hand; kept because even an empty one takes six allocations
 };
 
@@ -165,7 +165,7 @@ void PropertyCacheImpl::ApplyUpdates(Ref<DataArray<ObjectUpdate>>& updates) {
       return;
    const Lumarin::Service::HeldLog heldLog;
    const ScopedLock lock(this);
-   _linkTargets.clear();  // the last batch may have failed
+   LinkTargetsOfValues linkTargets;
    std::vector<MoRef*> leaving;
    for (int i = 0; i < updates->GetLength(); i++) {
       ObjectUpdate* update = Require(updates->GetAt(i), "update");
@@ -173,17 +173,18 @@ void PropertyCacheImpl::ApplyUpdates(Ref<DataArray<ObjectUpdate>>& updates) {
       if (update->GetKind() == ObjectUpdate::Kind::Leave)
          leaving.push_back(object);
       else
-         ApplyChanges(object, update->GetChangeSet());
+         ApplyChanges(object, update->GetChangeSet(), linkTargets);
    }
-   _linkTargets.clear();
+   linkTargets.clear();  // before the values
    for (MoRef* object : leaving) {
       _objects.erase(object->GetId());
       LUMARIN_LOG(_logger, Logger::Trace, "Removed %1", object->GetId());
    }
 }
 
-void PropertyCacheImpl::ApplyChanges(MoRef* object, DataArray<Change>* changes) {
-   Subject subject = {object, _objects[object->GetId()], changes};
+void PropertyCacheImpl::ApplyChanges(MoRef* object, DataArray<Change>* changes,
+                                     LinkTargetsOfValues& linkTargets) {
+   Subject subject = {object, _objects[object->GetId()], changes, linkTargets};
    for (int i = 0; i < changes->GetLength(); i++) {
       if (Require(changes->GetAt(i), "change")->GetName().find_first_of(".[") == std::string::npos)
          ApplyWholeChange(subject, i);
@@ -221,7 +222,7 @@ void PropertyCacheImpl::ApplyWholeChange(Subject& subject, int index) {
       if (!parts.empty())
          subject.edit.Replace(index, std::move(parts));
    }
-   _linkTargets.erase(&cached);
+   subject.linkTargets.erase(cached.value);
    cached.Set(change->GetVal());
    LUMARIN_LOG(_logger, Logger::Trace, "Updated whole property %1:%2 (%3):\n%4", id, name, GetOpTag(change),
                PrintProperty(subject.object, name, cached.value));
@@ -294,7 +295,7 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
    found->second.holdsLinks.reset();
    PathUpdate outcome;
    try {
-      outcome = ApplyPropertyPathUpdate(object, value, change, _linkTargets[&found->second]);
+      outcome = ApplyPropertyPathUpdate(object, value, change, subject.linkTargets);
    } catch (const Core::InvalidProperty::Exception&) {
       LUMARIN_LOG(_logger, Logger::Error, "Update referred to unknown property: %1:%2.%3",
                   object->GetMoType()->GetName(), object->GetId(), path);
@@ -303,7 +304,7 @@ PathUpdate PropertyCacheImpl::ProcessPartialUpdate(Subject& subject, Change* cha
    if (!outcome.error.empty())
       return {false, "Failed to apply property path update: " + outcome.error};
    if (!_filters.empty())
-      _linkTargets.erase(&found->second);  // they may edit the value
+      subject.linkTargets.erase(value);  // they may edit the value
    RunFilters(value);
    LUMARIN_LOG(_logger, Logger::Trace, "Applied partial update to property %1:%2 (%3):\n%4", object->GetId(),
                path, GetOpTag(change), PrintProperty(object, path, value));
