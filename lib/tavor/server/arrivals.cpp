@@ -2,15 +2,14 @@
 
 #include <map>
 #include <mutex>
-
-#include <boost/unordered_set.hpp>
+#include <set>
 
 #include <tavor/moRef.h>
 
 namespace Tavor {
 namespace {
 
-typedef boost::unordered_set<Lumarin::Ref<ChangeListener>> Listeners;
+typedef std::set<Lumarin::Ref<ChangeListener>> Listeners;  // mostly one, which takes little so
 
 struct Waiting {
    std::mutex lock;
