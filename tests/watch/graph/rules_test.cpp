@@ -219,7 +219,7 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
       return paths;
    };
 
-   EXPECT_NE(Retrieve(MakeRing(20)), "");
+   EXPECT_NE(Retrieve(MakeRing(30)), "");
    EXPECT_NE(Retrieve(toMembers(20)), "");
    EXPECT_NE(Retrieve(below(keyed(50))), "");
    // A large inventory has many objects, and few references of each.
@@ -230,7 +230,7 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    Add("rack", all);
    EXPECT_NE(Retrieve(MakeRing(20)), "");
    Add("rack", {all.begin(), all.begin() + count});
-   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(30), toMembers(250), below(keyed(500)),
+   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(300), toMembers(250), below(keyed(500)),
                                        below({"config.ports[\"" + std::string(300000, 'x') + "\"].speed"})}) {
       EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);
       EXPECT_THROW(PlainFilter(_server, Compile(spec)).Compute(0, 1), Fault::InvalidArgument::Exception);
@@ -243,10 +243,10 @@ TEST_F(RulesTest, FewTraversalsMayFollowReferencesToNowhere) {
    for (int i = 0; i < 100000; i++)
       gone.push_back("gone " + std::to_string(i));
    Add("rack", gone);
-   EXPECT_EQ(Retrieve(MakeRing(10)), "");
+   EXPECT_EQ(Retrieve(MakeRing(20)), "");
    gone.resize(30000);
    Add("rack", gone);
-   EXPECT_THROW(Retrieve(MakeRing(60)), Fault::InvalidArgument::Exception);
+   EXPECT_THROW(Retrieve(MakeRing(100)), Fault::InvalidArgument::Exception);
 
    // They count like all others when they come.
    gone.resize(20000);

@@ -1,6 +1,5 @@
 #include "graph.h"
 
-#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -15,34 +14,15 @@ namespace PropertyProviderGraph {
 namespace {
 
 // What a filter may take, for all its objects together, by asking more of them than any real one.
-const std::ptrdiff_t MOST_EXCESS = 45000000;
-// For each of its objects, but for missing ones: twenty traversals of one path are real, and so are two
-// references there.
-const std::ptrdiff_t REAL_CROWDED_EDGES = 40;
-// The same on 32 bits, so that a filter is accepted on both or on none.
-const std::ptrdiff_t CROWDED_EDGE_WEIGHT = 48;
-const std::ptrdiff_t EDGE_SET_WEIGHT = 24;
-// So many may lead to or from a missing object before it matters that it is missing.
-const std::size_t FEW_EDGE_TYPES = 10;
+const std::size_t MOST_EXCESS = 45000000;
 
 // With its helper, and its places in the tables.
-std::ptrdiff_t GetNodeWeight(const NodeType& nodeType) {
+std::size_t GetNodeWeight(const NodeType& nodeType) {
    return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
-}
-
-// Of a missing object: what its edge sets take, but for a few.
-std::ptrdiff_t GetExcessOfMissing(const NodeType& nodeType) {
-   const std::size_t count = nodeType.GetEdgeTypes().size();
-   return EDGE_SET_WEIGHT * (count - std::min(count, FEW_EDGE_TYPES));
 }
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
    return !edgeType->IsSkipped() && node.type.Has(NodeType::F_REPORTED_TYPE);
-}
-
-// A node that waits to be read may have lost its edges.
-bool PassesFinalActivation(const EdgeSet& set) {
-   return set.isFinal && set.node->HasAny(Node::F_UPDATED);
 }
 
 void LockUpdateStatus(Node& node) {
@@ -68,14 +48,12 @@ class Graph::Receiver final : public UpdateReceiver {
 public:
    Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
 
-   void ManagedObjectFound() override { _graph.SetIsMissing(_node, false); }
-
    void PropertyChanged(const PropertyPath& path, Any* value) override {
-      for (unsigned place : _node.type.GetEdgeTypesAt(path))
-         _graph.SetEdges(_node.edgeSets[place], value);
+      if (EdgeSet* set = _node.FindFirstEdgeSet(path))
+         _graph.SetEdges(*set, value);
       if (EndsInStringKey(path))
-         for (unsigned place : _node.type.GetEdgeTypesAt(path.Parent()))
-            _graph.SetEdge(_node.edgeSets[place], path, value);
+         if (EdgeSet* set = _node.FindFirstEdgeSet(path.Parent()))
+            _graph.SetEdge(*set, path, value);
    }
 
    void ManagedObjectDeleted() override { _graph.ClearEdges(_node); }
@@ -90,31 +68,11 @@ Graph::Graph(AdapterServer* server, Rules* rules, NodeHelperFactory& factory)
    _rules->VisitRoots([this](MoRef* root, bool isReported) { ActivateRoot(root, isReported); });
 }
 
-// Before it is made; negative for what goes.
-void Graph::Count(std::ptrdiff_t weight, std::ptrdiff_t excess) {
-   _weight += weight;
-   _excess += excess;
-   const std::ptrdiff_t real = REAL_CROWDED_EDGES * (_nodes.GetSize() - _missing);
-   if (_excess + CROWDED_EDGE_WEIGHT * std::max(_crowdedEdges - real, std::ptrdiff_t(0)) > MOST_EXCESS)
-      ThrowInvalidArgument("too many paths and TraversalSpecs for so many objects");
-}
-
-void Graph::CountEdge(const EdgeSet& set, int change) {
-   _crowdedEdges += set.node->type.Has(NodeType::F_CROWDED_PATHS) ? change : 0;
-   Count(change * std::ptrdiff_t(sizeof(Edge)), 0);
-}
-
-void Graph::SetIsMissing(Node& node, bool isMissing) {
-   if (node.HasAny(Node::F_MISSING) == isMissing)
-      return;
-   node.flags ^= Node::F_MISSING;
-   const int change = isMissing ? 1 : -1;
-   _missing += change;
-   Count(0, change * GetExcessOfMissing(node.type));
-}
-
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
-   Count(GetNodeWeight(nodeType), nodeType.GetExcess());
+   _weight += GetNodeWeight(nodeType);
+   _excess += nodeType.GetExcess();
+   if (_excess > MOST_EXCESS)
+      ThrowInvalidArgument("too many paths and TraversalSpecs for so many objects");
    NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
    Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
@@ -124,8 +82,8 @@ Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
 
 void Graph::ReleaseNode(Node& node) {
    node.helper.Release();
-   SetIsMissing(node, false);
-   Count(-GetNodeWeight(node.type), -std::ptrdiff_t(node.type.GetExcess()));
+   _weight -= GetNodeWeight(node.type);
+   _excess -= node.type.GetExcess();
    _nodes.Erase(node);
 }
 
@@ -135,6 +93,7 @@ void Graph::ActivateRoot(MoRef* object, bool isReported) {
    node.activation = 1;
    if (isReported && node.type.Has(NodeType::F_REPORTED_TYPE)) {
       node.Set(Node::F_FIXED_VIEW);
+      node.Set(Node::F_IN_VIEW);
       node.viewCount = 1;
    }
    for (EdgeSet& set : node.GetEdgeSets()) {
@@ -147,8 +106,12 @@ void Graph::ActivateRoot(MoRef* object, bool isReported) {
 }
 
 bool Graph::DoNextUpdate() {
-   if (!_activationIncreases.IsEmpty()) {
-      IncreaseActivation(_activationIncreases.Take());
+   if (!_activatedSets.IsEmpty()) {
+      Open(*_activatedSets.Take());
+      return true;
+   }
+   if (!_viewQueue.IsEmpty()) {
+      UpdateView(*_viewQueue.Take());
       return true;
    }
    if (!_updateQueue.IsEmpty()) {
@@ -158,8 +121,8 @@ bool Graph::DoNextUpdate() {
          Update(node);
       return true;
    }
-   DecreaseActivations();
-   ClearEdgeSetsForInactiveNodes();
+   CloseInactiveEdgeSets();
+   SettleLosses();
    ResolveNodesInUpdate();
    RemoveUnreferencedNodes();
    return false;
@@ -176,55 +139,51 @@ void Graph::ScheduleUpdate(Node& node) {
 }
 
 void Graph::Update(Node& node) {
+   // What it refers to itself may bring it into view, which has its turn later.
+   const bool isViewSure = node.HasAny(Node::F_VIEW_STATUS_LOCKED | Node::F_FIXED_VIEW);
    if (node.Set(Node::F_IN_UPDATE))
       _nodesInUpdate.Push(&node);
    Receiver receiver(*this, node);
-   node.helper.Update(node.viewCount > 0, node.Set(Node::F_UPDATED) ? &receiver : nullptr);
-   if (node.HasAny(Node::F_VIEW_STATUS_LOCKED | Node::F_FIXED_VIEW))
+   node.helper.Update(node.HasAny(Node::F_IN_VIEW), node.Set(Node::F_UPDATED) ? &receiver : nullptr);
+   if (isViewSure)
       LockUpdateStatus(node);
 }
 
-void Graph::LockViewStatus(Node& node) {
-   node.Set(Node::F_VIEW_STATUS_LOCKED);
-   if (node.HasAny(Node::F_UPDATED))
+void Graph::UpdateView(Node& node) {
+   if (node.viewCount > 0 && node.Set(Node::F_IN_VIEW))
+      Update(node);
+   else if (node.HasAny(Node::F_VIEW_STATUS_LOCKED) && node.HasAny(Node::F_UPDATED))
       LockUpdateStatus(node);
 }
 
-void Graph::IncreaseActivation(const ActivationIncrease& increase) {
-   Node& node = *increase.node;
+void Graph::IncreaseActivation(Node& node, const EdgeSet& from) {
+   const EdgeType* edgeType = from.GetEdgeType();
+   const bool isFinal = from.isFinal && from.node->HasAny(Node::F_UPDATED);  // else the edge may yet go
    node.activation++;
-   if (BringsIntoView(increase.edgeType, node)) {
-      if (++node.viewCount == 1)
-         Update(node);
-      if (increase.isFinal)
-         LockViewStatus(node);
+   if (BringsIntoView(edgeType, node)) {
+      const bool isSure = isFinal && node.Set(Node::F_VIEW_STATUS_LOCKED);
+      if (++node.viewCount == 1 || isSure)
+         _viewQueue.Push(&node);
    }
    ScheduleUpdate(node);
-   for (const auto& [activator, place] : node.type.GetActivationsBy(increase.edgeType))
-      IncActivation(node.edgeSets[place], increase.isFinal);
+   for (const auto& [activator, place] : node.type.GetActivationsBy(edgeType))
+      IncActivation(node.edgeSets[place], isFinal);
 }
 
 void Graph::IncActivation(EdgeSet& set, bool isFinal) {
    LUMARIN_ASSERT(!set.isClearingOrphanCycle, "!_isClearingOrphanCycle",
                   "lib/tavor/propertyProviderGraph/Graph");
    set.isFinal |= isFinal;
-   if (++set.activation > 1)
-      return;
-   const bool passesFinal = PassesFinalActivation(set);
-   for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
-      _activationIncreases.Push({&edge->to, set.GetEdgeType(), passesFinal});
+   if (++set.activation == 1 && set.GetFirstEdge())
+      _activatedSets.Push(&set);
 }
 
-void Graph::DecreaseActivation(const ActivationDecrease& decrease) {
-   Node& node = *decrease.node;
-   if (--node.activation == 0)
-      _activationChecks.Push(&node);
-   if (BringsIntoView(decrease.edgeType, node) && --node.viewCount == 0) {
-      node.Set(Node::F_UPDATED);  // what it might say now must not change any edge
-      node.Set(Node::F_VIEW_STATUS_LOCKED);
-      Update(node);
-   }
-   for (const auto& [activator, place] : node.type.GetActivationsBy(decrease.edgeType))
+void Graph::DecreaseActivation(Node& node, const EdgeSet& from) {
+   const EdgeType* edgeType = from.GetEdgeType();
+   const bool isOutOfView = BringsIntoView(edgeType, node) && --node.viewCount == 0;
+   if (--node.activation == 0 || isOutOfView)
+      _weakenedNodes.Push(&node);
+   for (const auto& [activator, place] : node.type.GetActivationsBy(edgeType))
       DecActivation(node.edgeSets[place]);
 }
 
@@ -232,15 +191,24 @@ void Graph::DecActivation(EdgeSet& set) {
    set.activation--;
    if (set.isClearingOrphanCycle)
       set.isClearingOrphanCycle = set.activation > 0;
-   else if (set.activation == 0)
-      DeactivateTargets(set);
-   else if (!IsGrounded(set))
-      _doubtfulSets.push_back(&set);
+   else if ((set.activation == 0 || !IsGrounded(set)) && set.GetFirstEdge())
+      _weakenedSets.Push(&set);
 }
 
-void Graph::DeactivateTargets(const EdgeSet& set) {
-   for (const Edge* edge = set.first; edge; edge = edge->outgoing.next)
-      _activationDecreases.Push({&edge->to, set.GetEdgeType()});
+void Graph::Open(EdgeSet& set) {
+   if (set.activation == 0 || set.isOpen)
+      return;
+   set.isOpen = true;
+   for (const Edge* edge = set.GetFirstEdge(); edge; edge = edge->outgoing.next)
+      IncreaseActivation(edge->to, set);
+}
+
+void Graph::Close(EdgeSet& set) {
+   if (!set.isOpen)
+      return;
+   set.isOpen = false;
+   for (const Edge* edge = set.GetFirstEdge(); edge; edge = edge->outgoing.next)
+      DecreaseActivation(edge->to, set);
 }
 
 // Null for an object that is not there, or not of the type that it names.
@@ -262,36 +230,38 @@ Node* Graph::GetOrCreateTarget(MoRef* reference) {
       return nullptr;
    if (Node* node = _nodes.Find(reference->GetId()))
       return node;
-   const bool isVaried = named.Has(NodeType::F_VARIED);
-   const bool mattersIfMissing = _rules->GetEdgeTypeCount() > FEW_EDGE_TYPES;
-   const Lumarin::Ref<MoRef> own = isVaried || mattersIfMissing ? FindOwnReference(reference) : nullptr;
-   Node& node = own && isVaried ? CreateNode(own, _rules->GetOrCreateNodeType(own->GetMoType()), false)
-                                : CreateNode(reference, named, false);
-   SetIsMissing(node, !own && mattersIfMissing);
-   return &node;
+   const Lumarin::Ref<MoRef> own = named.Has(NodeType::F_VARIED) ? FindOwnReference(reference) : nullptr;
+   return own ? &CreateNode(own, _rules->GetOrCreateNodeType(own->GetMoType()), false)
+              : &CreateNode(reference, named, false);
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
-   CountEdge(set, 1);
    void* memory = _edgeMemory.malloc();
    if (!memory)
       throw std::bad_alloc();
+   _weight += sizeof(Edge);
+   const bool isFirst = !set.first;
    new (memory) Edge(set, target);
-   if (set.activation > 0)
-      _activationIncreases.Push({&target, set.GetEdgeType(), PassesFinalActivation(set)});
+   for (EdgeSet& sharer : set.GetSharers()) {
+      if (isFirst)
+         sharer.isOpen = sharer.activation > 0;
+      if (sharer.isOpen)
+         IncreaseActivation(target, sharer);
+   }
 }
 
 void Graph::RemoveEdge(Edge* edge) {
    Node& target = edge->to;
-   if (edge->from.activation > 0)
-      _activationDecreases.Push({&target, edge->from.GetEdgeType()});
+   for (const EdgeSet& set : edge->from.GetSharers())
+      if (set.isOpen)
+         DecreaseActivation(target, set);
    DeleteEdge(edge);
    if (!target.firstIncoming && target.Set(Node::F_REF_CHECK_SCHEDULED))
       _refChecks.Push(&target);
 }
 
 void Graph::DeleteEdge(Edge* edge) {
-   CountEdge(edge->from, -1);
+   _weight -= sizeof(Edge);
    edge->Unlink();
    _edgeMemory.free(edge);
 }
@@ -340,20 +310,34 @@ void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
 }
 
 // First all that counting can take away, then one search for what only cycles hold.
-void Graph::DecreaseActivations() {
-   while (!_activationDecreases.IsEmpty()) {
-      while (!_activationDecreases.IsEmpty())
-         DecreaseActivation(_activationDecreases.Take());
-      for (const EdgeSet* orphan : FindOrphanCycles(std::exchange(_doubtfulSets, {})))
-         DeactivateTargets(*orphan);
+void Graph::CloseInactiveEdgeSets() {
+   while (!_weakenedSets.IsEmpty()) {
+      std::vector<EdgeSet*> doubtful;
+      while (!_weakenedSets.IsEmpty()) {
+         EdgeSet* set = _weakenedSets.Take();
+         if (set->activation == 0)
+            Close(*set);
+         else if (!IsGrounded(*set))
+            doubtful.push_back(set);
+      }
+      for (EdgeSet* orphan : FindOrphanCycles(doubtful))
+         Close(*orphan);
    }
 }
 
-void Graph::ClearEdgeSetsForInactiveNodes() {
-   while (!_activationChecks.IsEmpty()) {
-      Node& node = *_activationChecks.Take();
-      ClearEdges(node);
-      node.helper.ForgetEdges();
+void Graph::SettleLosses() {
+   while (!_weakenedNodes.IsEmpty()) {
+      Node& node = *_weakenedNodes.Take();
+      if (node.viewCount == 0 && node.HasAny(Node::F_IN_VIEW)) {
+         node.Clear(Node::F_IN_VIEW);
+         node.Set(Node::F_UPDATED);  // what it might say now must not change any edge
+         node.Set(Node::F_VIEW_STATUS_LOCKED);
+         Update(node);
+      }
+      if (node.activation == 0) {
+         ClearEdges(node);
+         node.helper.ForgetEdges();
+      }
    }
 }
 

@@ -10,13 +10,13 @@
 // named. Where the rules ask more of subtypes, the graph looks objects up for that.
 //
 // It reads no object itself. Its owner gives it a helper for each, and drives it step by step; a step reads
-// at most one object. A *pass* is the steps until there is nothing left to do. Within a pass activation only
-// grows; what is lost is taken away at its end, so that an object which merely moves is never seen to leave.
+// at most one object. A *pass* is the steps until there is nothing left to do. What follows from a loss
+// waits for its end, so that an object which merely moves is never seen to leave.
 //
 // What a filter costs is the product of its objects with their paths and traversals, and both numbers are the
 // client's to choose. What real filters ask is never too much. The rest, over all objects, has a limit:
 // beyond it the InvalidArgument fault is thrown. A client may also make up any number of references to
-// nowhere, so only a few traversals of these count as real.
+// nowhere, so each further traversal that follows one takes little.
 //
 // It takes no lock: one thread uses it at a time. After an exception it can only be destroyed.
 
@@ -38,8 +38,6 @@ namespace PropertyProviderGraph {
 // Where a helper reports what it has read of its object.
 class UpdateReceiver {
 public:
-   // It could be read. Comes before its edges, and also if it has none.
-   virtual void ManagedObjectFound() = 0;
    // The value at an edge path, or at one item of it. What is no reference and no array of them leads
    // nowhere.
    virtual void PropertyChanged(const PropertyPath& path, Any* value) = 0;
@@ -79,8 +77,8 @@ protected:
 
 // What must stay true:
 //
-// - The counts of nodes and edge sets, with the increases and decreases that wait, are what the active
-//   edges give.
+// - The counts of nodes and edge sets are what the edges of *open* sets give. An active set that has edges is
+//   open or waits for that; one that has become inactive closes at the end of the pass.
 // - A node's edges change at most once in a pass. An activation is *final* if it comes from a root along
 //   edges that have had that turn; the view status that it gives stands for the pass.
 // - Only active nodes are read, and between passes only they have edges. So no cycle keeps itself alive.
@@ -105,31 +103,21 @@ public:
 private:
    class Receiver;
 
-   struct ActivationIncrease {
-      Node* node;
-      const EdgeType* edgeType;  // of the edge that it comes along
-      bool isFinal;
-   };
-   struct ActivationDecrease {
-      Node* node;
-      const EdgeType* edgeType;
-   };
-
-   void Count(std::ptrdiff_t weight, std::ptrdiff_t excess);
-   void CountEdge(const EdgeSet& set, int change);
-   void SetIsMissing(Node& node, bool isMissing);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ReleaseNode(Node& node);
    void ActivateRoot(MoRef* object, bool isReported);
    void ScheduleUpdate(Node& node);
    void Update(Node& node);
-   void LockViewStatus(Node& node);
+   void UpdateView(Node& node);
 
-   void IncreaseActivation(const ActivationIncrease& increase);
+   // These only count; what follows from it waits in the queues. `from` is one of the sets that share the
+   // edge to the node.
+   void IncreaseActivation(Node& node, const EdgeSet& from);
    void IncActivation(EdgeSet& set, bool isFinal);
-   void DecreaseActivation(const ActivationDecrease& decrease);
+   void DecreaseActivation(Node& node, const EdgeSet& from);
    void DecActivation(EdgeSet& set);
-   void DeactivateTargets(const EdgeSet& set);
+   void Open(EdgeSet& set);
+   void Close(EdgeSet& set);
 
    Lumarin::Ref<MoRef> FindOwnReference(MoRef* reference) const;
    Node* GetOrCreateTarget(MoRef* reference);
@@ -141,8 +129,8 @@ private:
    void SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value);
 
    // The end of a pass, in this order.
-   void DecreaseActivations();
-   void ClearEdgeSetsForInactiveNodes();
+   void CloseInactiveEdgeSets();
+   void SettleLosses();
    void ResolveNodesInUpdate();
    void RemoveUnreferencedNodes();
 
@@ -152,18 +140,16 @@ private:
    IdSet<Node> _nodes;
    // One by one from the heap, a million edges would lie scattered, and scatter all that comes after them.
    boost::pool<> _edgeMemory{sizeof(Edge), 2, 1024};
-   std::ptrdiff_t _weight = 0;
-   std::ptrdiff_t _excess = 0;        // the part of it that no real filter would take, without edges
-   std::ptrdiff_t _crowdedEdges = 0;  // of paths that more traversals follow than usual
-   std::ptrdiff_t _missing = 0;       // counted only where there are many traversals
+   std::size_t _weight = 0;
+   std::size_t _excess = 0;  // the part of it that no real filter would take
 
-   Fifo<ActivationIncrease> _activationIncreases;
+   Fifo<EdgeSet*> _activatedSets;
+   Fifo<Node*> _viewQueue;  // have come into view, or are sure to stay there
    Fifo<Node*> _updateQueue;
-   Fifo<ActivationDecrease> _activationDecreases;
-   std::vector<EdgeSet*> _doubtfulSets;  // lost an activation and have others left, perhaps only from a cycle
-   Fifo<Node*> _activationChecks;        // have become inactive
-   Fifo<Node*> _nodesInUpdate;           // their helpers were updated in this pass
-   Fifo<Node*> _refChecks;               // may have lost their last incoming edge
+   Fifo<EdgeSet*> _weakenedSets;  // have lost an activation, and perhaps all but those from a cycle
+   Fifo<Node*> _weakenedNodes;    // have lost their activation, or what brought them into view
+   Fifo<Node*> _nodesInUpdate;    // their helpers were updated in this pass
+   Fifo<Node*> _refChecks;        // may have lost their last incoming edge
 };
 
 }  // namespace PropertyProviderGraph

@@ -3,8 +3,9 @@
 // What a graph is made of; graph.h has the words. There is one of each for nearly every watched object, so
 // they are kept small.
 //
-// A node owns an edge set for each edge type of its type; edges lie in the graph's memory. A set has its
-// edges whether it is active or not; only an active one passes activation on.
+// A node owns an edge set for each edge type of its type; edges lie in the graph's memory. Edge types that
+// follow the same path share their edges, which the first of their sets has. It has them whether a set is
+// active or not; only an active one passes activation on.
 
 #include <memory>
 
@@ -30,24 +31,33 @@ struct Edge {
    // Takes it out of both lists. The destructor doesn't, so that a whole graph can go in any order.
    void Unlink();
 
-   EdgeSet& from;
+   EdgeSet& from;  // the first at its path
    Node& to;
    Link outgoing;
    Link incoming;
 };
 
 struct EdgeSet {
-   EdgeSet() : searchMark(0), isActivatedByRoot(false), isFinal(false), isClearingOrphanCycle(false) {}
+   EdgeSet()
+      : searchMark(0),
+        isOpen(false),
+        isActivatedByRoot(false),
+        isFinal(false),
+        isClearingOrphanCycle(false) {}
    EdgeSet(const EdgeSet&) = delete;
 
    const EdgeType* GetEdgeType() const;
+   // All that share their edges with this one, and itself.
+   boost::iterator_range<EdgeSet*> GetSharers() const;
+   Edge* GetFirstEdge() const { return GetSharers().front().first; }
    // Null when there is none. It takes as long as the shorter of the two lists.
    Edge* FindEdgeTo(const Node& target) const;
 
    Node* node = nullptr;
-   Edge* first = nullptr;
+   Edge* first = nullptr;  // only in the first set at a path, which stands for all there
    unsigned activation = 0;
-   unsigned searchMark : 29;  // belongs to orphanCycles.cpp; 0 outside it
+   unsigned searchMark : 28;  // belongs to orphanCycles.cpp; 0 outside it
+   unsigned isOpen : 1;       // its activation counts where its edges lead; means nothing without edges
    unsigned isActivatedByRoot : 1;
    unsigned isFinal : 1;  // one of its activations is, in this pass
    // Only a cycle holds it, and its targets were told; the activation that it has left is on its way back.
@@ -60,7 +70,7 @@ struct Node {
       F_FIXED_VIEW = 0x2,  // a reported root, or of a type that is not reported
       F_UPDATE_SCHEDULED = 0x4,
       F_REF_CHECK_SCHEDULED = 0x8,
-      F_MISSING = 0x10,  // was not there when it was reached, and has not been read since
+      F_IN_VIEW = 0x10,  // as its helper knows it
       // For the rest of the pass:
       F_IN_UPDATE = 0x20,
       F_UPDATED = 0x40,
@@ -74,6 +84,11 @@ struct Node {
    Node(MoRef* object, const NodeType& type, NodeHelper& helper);
 
    const std::string& GetId() const { return object->GetId(); }
+   // The first at this path; null where no edge type follows it.
+   EdgeSet* FindFirstEdgeSet(const PropertyPath& path) const {
+      const auto [first, end] = type.GetEdgeTypesAt(path);
+      return first == end ? nullptr : &edgeSets[first];
+   }
    boost::iterator_range<EdgeSet*> GetEdgeSets() const {
       return {edgeSets.get(), edgeSets.get() + type.GetEdgeTypes().size()};
    }
@@ -91,13 +106,19 @@ struct Node {
    NodeHelper& helper;
    const std::unique_ptr<EdgeSet[]> edgeSets;
    Edge* firstIncoming = nullptr;
-   unsigned activation = 0;  // 1 for a root, and 1 for each active edge that leads here
+   unsigned activation = 0;  // 1 for a root, and 1 for each open set of each edge that leads here
    unsigned viewCount = 0;   // those of them that bring it into view
    unsigned flags = 0;
 };
 
 inline const EdgeType* EdgeSet::GetEdgeType() const {
    return node->type.GetEdgeTypes()[this - node->edgeSets.get()];
+}
+
+inline boost::iterator_range<EdgeSet*> EdgeSet::GetSharers() const {
+   EdgeSet* const sets = node->edgeSets.get();
+   const auto [first, end] = node->type.GetEdgeTypesBeside(this - sets);
+   return {sets + first, sets + end};
 }
 
 }  // namespace PropertyProviderGraph

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <numeric>
 
 #include "tavor/serialize/valueDepth.h"
 #include "tavor/values/pathParts.h"
@@ -16,12 +15,12 @@ namespace {
 // Far more than real filters ask of one type.
 const std::size_t MOST_REAL_PARTS = 256;
 const std::size_t MOST_REAL_EDGE_TYPES = 64;
-const std::size_t MOST_REAL_EDGE_TYPES_AT_A_PATH = 10;
 const std::size_t USUAL_PATH_LENGTH = 64;
 
-// What one more of them takes at each object, in bytes: for a path, the answer that it can't be read.
+// What one more of them takes at each object, in bytes: for a path, the answer that it can't be read; for an
+// edge type, its edge set, which may wait in a queue.
 const std::size_t PATH_WEIGHT = 150;
-const std::size_t EDGE_TYPE_WEIGHT = 32;
+const std::size_t EDGE_TYPE_WEIGHT = 48;
 
 // In bytes. The sets of some thirty types stay, if a client asks for thirty paths of each.
 const std::size_t MOST_WEIGHT_OF_SETS = 100000;
@@ -64,15 +63,14 @@ bool IsLower(const PropertyPath* a, const PropertyPath* b) {
    return *a < *b;
 }
 
-// Of two edge types, given by their places, or of one and a path.
+// Of two edge types, or of one and a path.
 struct IsAtLowerPath {
-   const PropertyPath& PathOf(unsigned place) const { return edgeTypes[place]->GetPath(); }
-   const PropertyPath& PathOf(const PropertyPath& path) const { return path; }
+   static const PropertyPath& PathOf(const EdgeType* edgeType) { return edgeType->GetPath(); }
+   static const PropertyPath& PathOf(const PropertyPath& path) { return path; }
    template<class A, class B>
    bool operator()(const A& a, const B& b) const {
       return PathOf(a) < PathOf(b);
    }
-   const std::vector<const EdgeType*>& edgeTypes;
 };
 
 bool HasLowerActivator(const NodeType::Activation& a, const NodeType::Activation& b) {
@@ -105,12 +103,18 @@ NodeType::Activations NodeType::GetActivationsBy(const EdgeType* edgeType) const
 }
 
 NodeType::Places NodeType::GetEdgeTypesAt(const PropertyPath& path) const {
-   return std::equal_range(_edgeTypesByPath.begin(), _edgeTypesByPath.end(), path, IsAtLowerPath{_edgeTypes});
+   const auto [first, end] = std::equal_range(_edgeTypes.begin(), _edgeTypes.end(), path, IsAtLowerPath());
+   return {first - _edgeTypes.begin(), end - _edgeTypes.begin()};
+}
+
+NodeType::Places NodeType::GetEdgeTypesBeside(unsigned place) const {
+   const auto end = std::upper_bound(_pathStarts.begin(), _pathStarts.end(), place);
+   return {end[-1], *end};
 }
 
 std::size_t NodeType::GetWeight() const {
    return sizeof(*this) + _reportedPaths.size() * sizeof(_reportedPaths[0]) +
-          _edgeTypes.size() * (sizeof(_edgeTypes[0]) + sizeof(_edgeTypesByPath[0])) +
+          _edgeTypes.size() * sizeof(_edgeTypes[0]) + _pathStarts.size() * sizeof(_pathStarts[0]) +
           _activations.size() * sizeof(_activations[0]) + _properties.size() * SET_ENTRY_WEIGHT;
 }
 
@@ -119,7 +123,7 @@ bool NodeType::IsReported(const PropertyPath& path) const {
 }
 
 bool NodeType::IsEdge(const PropertyPath& path, bool keyedElement) const {
-   return !GetEdgeTypesAt(path).empty() ||
+   return std::binary_search(_edgeTypes.begin(), _edgeTypes.end(), path, IsAtLowerPath()) ||
           (keyedElement && EndsInStringKey(path) && IsEdge(path.Parent(), false));
 }
 
@@ -144,8 +148,8 @@ void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
 
 PropertySet NodeType::MakePropertySet(bool onlyEdges) const {
    PropertySet paths;
-   for (unsigned place : _edgeTypesByPath)
-      paths.insert(paths.end(), _edgeTypes[place]->GetPath());
+   for (const EdgeType* edgeType : _edgeTypes)
+      paths.insert(paths.end(), edgeType->GetPath());
    if (!onlyEdges)
       for (const PropertyPath* path : _reportedPaths)
          paths.insert(paths.end(), *path);
@@ -205,9 +209,11 @@ void NodeType::SortPaths() {
    const auto areEqual = [](const PropertyPath* a, const PropertyPath* b) { return *a == *b; };
    _reportedPaths.erase(std::unique(_reportedPaths.begin(), _reportedPaths.end(), areEqual),
                         _reportedPaths.end());
-   _edgeTypesByPath.resize(_edgeTypes.size());
-   std::iota(_edgeTypesByPath.begin(), _edgeTypesByPath.end(), 0);
-   std::stable_sort(_edgeTypesByPath.begin(), _edgeTypesByPath.end(), IsAtLowerPath{_edgeTypes});
+   std::stable_sort(_edgeTypes.begin(), _edgeTypes.end(), IsAtLowerPath());
+   for (unsigned place = 0; place < _edgeTypes.size(); place++)
+      if (place == 0 || IsAtLowerPath()(_edgeTypes[place - 1], _edgeTypes[place]))
+         _pathStarts.push_back(place);
+   _pathStarts.push_back(_edgeTypes.size());
 }
 
 void NodeType::Summarize() {
@@ -228,10 +234,6 @@ void NodeType::Summarize() {
       _flags |= F_EDGE_PATHS;
    if (_reportedPaths.size() < paths.size())
       _flags |= F_EDGE_ONLY_PATHS;
-   for (std::size_t i = MOST_REAL_EDGE_TYPES_AT_A_PATH; i < _edgeTypesByPath.size(); i++)
-      if (!IsAtLowerPath{_edgeTypes}(_edgeTypesByPath[i - MOST_REAL_EDGE_TYPES_AT_A_PATH],
-                                     _edgeTypesByPath[i]))
-         _flags |= F_CROWDED_PATHS;
    if (Has(F_REPORTED_TYPE) || Has(F_EDGE_PATHS))
       _flags |= F_RELEVANT;
 }

@@ -52,14 +52,13 @@ public:
       F_RESOLVED = 0x40,
       F_RELEVANT = 0x80,  // reported or with edges; objects of other types enter a graph only as roots
       F_OWN_PROPERTY_SPEC = 0x100,
-      F_CROWDED_PATHS = 0x200,  // more edge types follow one path than in any real filter
-      F_VARIED = 0x400          // more may be asked of subtypes
+      F_VARIED = 0x200  // more may be asked of subtypes
    };
 
    // An edge type that reaches an object, and the place of one that it activates there, among `GetEdgeTypes`.
    typedef std::pair<const EdgeType*, unsigned> Activation;
    typedef boost::iterator_range<std::vector<Activation>::const_iterator> Activations;
-   typedef boost::iterator_range<std::vector<unsigned>::const_iterator> Places;
+   typedef std::pair<unsigned, unsigned> Places;  // the first, and the one after the last
 
    NodeType(ManagedObjectType* type, Version* version, PropertySets& propertySets)
       : _type(type), _version(version), _propertySets(propertySets) {}
@@ -75,11 +74,13 @@ public:
    const PropertySet& GetEdgeSet() const { return _propertySets.Get(*this, true); }
    // The top-level ones that the paths begin with.
    const PropertySet& GetProperties() const { return _properties; }
-   // Its own, then those that it inherits.
+   // Its own and those that it inherits, sorted by path.
    const std::vector<const EdgeType*>& GetEdgeTypes() const { return _edgeTypes; }
    Activations GetActivationsBy(const EdgeType* edgeType) const;
    // The places of those that follow this path.
    Places GetEdgeTypesAt(const PropertyPath& path) const;
+   // The same for the path of the one at this place, at once.
+   Places GetEdgeTypesBeside(unsigned place) const;
    // What the paths and edge types that no real filter has may take at each object. A long path counts as
    // several.
    std::size_t GetExcess() const { return _excess; }
@@ -120,8 +121,8 @@ private:
    std::map<std::string, PropertyPath> _spellings;   // of paths with keys, by their meaning
    std::vector<const PropertyPath*> _reportedPaths;  // sorted
    std::vector<const EdgeType*> _edgeTypes;
-   std::vector<unsigned> _edgeTypesByPath;  // their places, sorted by path
-   std::vector<Activation> _activations;    // sorted
+   std::vector<unsigned> _pathStarts;     // the first place for each of their paths, and the end
+   std::vector<Activation> _activations;  // sorted
    PropertySet _properties;
    std::size_t _excess = 0;
 };

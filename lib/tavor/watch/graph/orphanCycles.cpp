@@ -1,6 +1,7 @@
 #include "orphanCycles.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -25,7 +26,7 @@ public:
    void Examine(EdgeSet& start, std::vector<EdgeSet*>& orphans) {
       Enter(start);
       while (!_way.empty())
-         if (_way.back().next)
+         if (HasNext(_way.back()))
             FollowNextEdge();
          else
             Leave(orphans);
@@ -34,20 +35,25 @@ public:
 private:
    struct Step {
       EdgeSet* set;
-      Edge* next;         // of the edges that lead to its node
-      unsigned earliest;  // the lowest mark that was reached from here
+      boost::iterator_range<EdgeSet*> from;  // the rest of those that share an edge to its node
+      Edge* next;                            // of these edges
+      unsigned earliest;                     // the lowest mark that was reached from here
    };
 
    void Enter(EdgeSet& set) {
       _met.push_back(&set);
       set.searchMark = _met.size();
-      _way.push_back({&set, set.node->firstIncoming, set.searchMark});
+      _way.push_back({&set, {}, set.node->firstIncoming, set.searchMark});
    }
+
+   static bool HasNext(const Step& step) { return !step.from.empty() || step.next; }
 
    void FollowNextEdge() {
       Step& step = _way.back();
-      EdgeSet& from = step.next->from;
-      step.next = step.next->incoming.next;
+      if (step.from.empty())
+         step.from = std::exchange(step.next, step.next->incoming.next)->from.GetSharers();
+      EdgeSet& from = step.from.front();
+      step.from.drop_front();
       if (!PassesActivationOn(from) || !step.set->GetEdgeType()->IsActivatedBy(from.GetEdgeType()))
          return;
       const unsigned mark = from.searchMark;

@@ -251,7 +251,6 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    if (receiver) {
       const Answer& edges = reading->forEdges ? *reading->forEdges : answer;
       _edgeVersion = edges.version;
-      receiver->ManagedObjectFound();
       FollowEdges(edges.changes.Get(), *_nodeType, IsPartial(), *receiver);
       FollowEdges(edges.missing.Get(), *_nodeType, IsPartial(), *receiver);
    }
