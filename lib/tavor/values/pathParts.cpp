@@ -36,6 +36,8 @@ std::size_t CountCommonStart(std::string_view a, std::string_view b) {
    std::size_t count = 0;
    while (count + 32 <= most && std::memcmp(&a[count], &b[count], 32) == 0)
       count += 32;
+   while (count + 8 <= most && std::memcmp(&a[count], &b[count], 8) == 0)
+      count += 8;
    while (count < most && a[count] == b[count])
       count++;
    return count;
