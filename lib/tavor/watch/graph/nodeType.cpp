@@ -172,6 +172,10 @@ void NodeType::Resolve(const NodeType* parent) {
       for (const EdgeType* activator : _edgeTypes[place]->GetActivators())
          _activations.emplace_back(activator, place);
    std::stable_sort(_activations.begin(), _activations.end(), HasLowerActivator);
+   _reportedPaths.shrink_to_fit();  // there may be very many types
+   _edgeTypes.shrink_to_fit();
+   _pathStarts.shrink_to_fit();
+   _activations.shrink_to_fit();
    _flags |= F_RESOLVED;
 }
 
