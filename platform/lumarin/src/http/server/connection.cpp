@@ -117,8 +117,8 @@ void Connection::CheckDeadline(long long now) {
          SendUnsent();
       if (now >= _inputDeadline || now >= _outputDeadline) {
          Close();
-      } else if (_state == State::AwaitingRequest && _input.size() == 0) {
-         _input.shrink_to_fit();  // idle connections need no buffer
+      } else if (_state == State::AwaitingRequest) {
+         _input.shrink_to_fit();  // idle connections need no buffer, and half a head only its own size
       } else if (_state == State::Answering && now >= _nextProbe) {
          // Nobody reads while an answer is due, so nobody else would hear what the system has found out.
          _nextProbe = now + _limits.probing;
