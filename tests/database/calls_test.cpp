@@ -275,6 +275,29 @@ TEST_P(Calls, StoppingEndsTheSessionsWhenMemoryIsShortToo) {
    }
 }
 
+TEST_P(Calls, ALargeAnswerIsOutWhenItsMethodGoesOn) {
+   const std::string large(2 << 20, 'f');
+   Later call = StartHold(client);
+   Answer(host.served->TakeHeld(1)[0], large);
+   host.adapter->Stop();
+   EXPECT_TRUE(call.Get() == large);
+}
+
+TEST_P(Calls, WhoGivesWayLeavesRoomToTheOthers) {
+   const long long size = 200 << 20;
+   std::vector<Later> calls(3);
+   for (Later& call : calls)
+      call = StartHold(client);
+   const Lumarin::RefVector<Activation> held = host.served->TakeHeld(3);
+   EXPECT_TRUE(held[0]->_response->AddHeldBytes(size));
+   EXPECT_TRUE(held[1]->_response->AddHeldBytes(size));
+   EXPECT_FALSE(held[2]->_response->AddHeldBytes(size));
+   EXPECT_TRUE(held[0]->_response->AddHeldBytes(size / 2));
+   EXPECT_TRUE(held[0]->_response->AddHeldBytes(10 * size)) << "one alone may take more";
+   for (const Ref<Activation>& each : held)
+      Answer(each, "");
+}
+
 TEST_P(Calls, AFailedConnectionLosesItsCallsAndItsSession) {
    CapturedLog log;
    const SwitchClient bystander(Connect());

@@ -18,6 +18,9 @@ using Lumarin::Service::Logger;
 const char* const ENTRY_OF_INVOCATION = "../../";
 const char* const UNWRITTEN = "Failed to write the outcome of command %1: %2";
 
+const long long MOST_HELD = 512 << 20;  // bytes, for all calls that are under way
+std::atomic<long long> allHeldBytes{0};
+
 void PutResult(DornWire& wire, ManagedMethod* method, Any* result) {
    if (!HasResult(method))
       return;
@@ -62,7 +65,16 @@ bool SendSomeFault(DornSvc* svc, const std::string& invocationPath, MethodFault*
    return TrySendFault(svc, invocationPath, MakeInternalError(), logger);
 }
 
+bool DornActivationResponse::AddHeldBytes(long long bytes) {
+   const long long own = _heldBytes += bytes, all = allHeldBytes += bytes;
+   if (all <= MOST_HELD || own > all / 2)
+      return true;
+   allHeldBytes -= _heldBytes.exchange(0);  // about to be freed, so that the others go on
+   return false;
+}
+
 DornActivationResponse::~DornActivationResponse() {
+   allHeldBytes -= _heldBytes;
    if (!_isAnswered)
       Insist([this] { SetError(MakeInternalError()); });
 }

@@ -32,6 +32,8 @@ public:
    // Throws a `SystemError` when the result can't be written; that is then the outcome to set.
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
+   // False when the calls under way hold too much together, but for one that holds more than half of it.
+   bool AddHeldBytes(long long bytes) override;
 
 private:
    void SendResult(Lumarin::Dorn::DornSvc* svc, Any* result);
@@ -40,6 +42,7 @@ private:
    const std::string _invocationPath;
    const Lumarin::Ref<ManagedMethod> _method;
    std::atomic<bool> _isAnswered{false};
+   std::atomic<long long> _heldBytes{0};
 };
 
 // The outcome of a command that has failed. When the fault can't be written, that is logged and an internal

@@ -6,6 +6,7 @@
 
 #include <tavor/array.h>
 #include <tavor/managedType.h>
+#include <tavor/size.h>
 #include "tavor/serialize/configFormat.h"
 #include "tavor/serialize/secrets.h"
 #include "tavor/values/throwFault.h"
@@ -31,17 +32,29 @@ struct StoredText {
    Ref<Lumarin::Service::Config::View> view;
 };
 
-// A stranger's argument is short when its value is, and never huge while it is read. Short keys take ten
-// times the memory of their text, so large arguments take turns.
-void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
+// A tree takes ten times the memory of its text or value, so large ones take turns.
+std::unique_lock<std::mutex> TakeTurn(std::size_t size) {
    static std::mutex turns;
-   std::unique_lock<std::mutex> turn(turns, std::defer_lock);
-   if (isArgument && text.size() > LARGE)
-      turn.lock();
+   return size > LARGE ? std::unique_lock<std::mutex>(turns) : std::unique_lock<std::mutex>();
+}
+
+// A stranger's argument is short when its value is, and never huge while it is read.
+void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
+   const std::unique_lock<std::mutex> turn = TakeTurn(isArgument ? text.size() : 0);
    StoredText stored(text, isArgument ? MOST_ARGUMENT_KEYS : std::string::npos);
    stored.config->Load();
    std::string().swap(text);
    DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_ABSENT_ITEMS));
+}
+
+// A short message may ask for hundreds of large results.
+std::string WriteText(Any* value) {
+   const std::unique_lock<std::mutex> turn = TakeTurn(EstimateAnySize(value, false));
+   std::string text;
+   StoredText stored(text);
+   SerializeObjectToConfig(value, *stored.view, "/", nullptr);
+   stored.config->Save();
+   return text;
 }
 
 bool IsArray(DataField* field) {
@@ -88,12 +101,8 @@ void DornWire::GetMoRef(const std::string& path, Ref<MoRef>& out) {
 }
 
 void DornWire::PutField(const std::string& path, Type*, Any* value) {
-   std::string text;
-   StoredText stored(text);
-   SerializeObjectToConfig(value, *stored.view, "/", nullptr);
-   stored.config->Save();
    // The error is logged, and the text has its secrets in the clear.
-   if (const int result = Dorn_Set(*this, path.c_str(), std::move(text)); result < 0)
+   if (const int result = Dorn_Set(*this, path.c_str(), WriteText(value)); result < 0)
       throw DornSetError(path, NOT_SHOWN, result);
 }
 
