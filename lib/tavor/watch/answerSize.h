@@ -18,8 +18,13 @@ public:
    template<class Part, class Property>
    void Add(const Part* part, const DataArray<Property>* properties) {
       const auto* missing = part->GetMissingSet();
-      _uncounted += sizeof(Part) + PER_BLOCK + Estimate(properties) + Estimate(missing) +
-                    missing->GetLength() * sizeof(MethodFault);
+      Add(sizeof(Part) + PER_BLOCK + Estimate(properties) + Estimate(missing) +
+          missing->GetLength() * sizeof(MethodFault));
+   }
+
+   // The same for what it takes to find these objects.
+   void Add(long long size) {
+      _uncounted += size;
       if (_uncounted < LARGE)
          return;
       const long long bytes = std::exchange(_uncounted, 0);

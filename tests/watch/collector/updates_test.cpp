@@ -300,6 +300,19 @@ TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
    }
 }
 
+// What its filter has found stays without it.
+TEST_F(UpdatesTest, AWaitForNewsHoldsNothing) {
+   const Ref<Tavor::DataArray<MoRef>> ports(new Tavor::DataArray<MoRef>());
+   for (const std::string& id : AddPorts(2000))
+      ports->Append(_network.To(id));
+   _network.Find("d1")->Set("members", ports);
+   const Selections unseen = {Follow("", DEVICE, "members", {}, SKIP)};
+   _client->CreateFilter(Spec({Report(DEVICE, {"name"})}, {From(_network.To("d1"), unseen, SKIP)}));
+   const ReplyRef wait = _client->Wait("");
+   EXPECT_TRUE(IsPending(wait));
+   EXPECT_EQ(wait->GetHeldBytes(), 0);
+}
+
 // The filter still holds the rest of an answer that nobody got.
 TEST_F(UpdatesTest, AnAnswerThatIsGivenUpTakesNothingWithIt) {
    Tavor::SetPropertyCollectorConfig({-1, -1});

@@ -47,7 +47,10 @@ bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
    _page = new DataArray<ObjectContent>;
    if (_next)
       _page->Append(std::exchange(_next, nullptr));
-   while (!_next && _graph->DoNextUpdate()) {
+   for (bool goesOn = true; goesOn && !_next;) {
+      const long long before = _graph->GetWeight();
+      goesOn = _graph->DoNextUpdate();
+      _pageSize.Add(_graph->GetWeight() - before);
    }
    page = std::move(_page);
    return !_next;
