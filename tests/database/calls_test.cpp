@@ -272,6 +272,8 @@ TEST_P(Calls, StoppingEndsTheSessionsWhenMemoryIsShortToo) {
       wasReached = std::exchange(countdown, 0) == 0;
       EXPECT_TRUE(Eventually([&] { return !IsManaged(session); }));
       host.StartAdapter();
+      // A client that could not be told was hung up on, and may find that out with its next call.
+      EXPECT_TRUE(Eventually([&] { return GetOutcome([&] { return client->Echo("x"); }) == "x"; }));
    }
 }
 
