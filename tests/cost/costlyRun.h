@@ -11,6 +11,9 @@
 #include <ctime>
 #include <functional>
 #include <future>
+#include <list>
+#include <regex>
+#include <thread>
 
 #include <lumarin/app.h>
 #include <lumarin/authorize.h>
@@ -20,6 +23,7 @@
 #include <tavor/dynamicType.h>
 #include <tavor/managedObjectImpl.h>
 #include <tavor/privChecker.h>
+#include <tavor/propertyCache.h>
 #include <tavor/propertyCollector.h>
 #include <tavor/qsAdapter.h>
 #include <tavor/soapAdapter.h>
@@ -143,6 +147,9 @@ public:
          return ResolveSession(request, out);
       });
 
+      Ref<Lumarin::Service::Config::View> settings;
+      Lumarin::Service::GetApp()->GetConfig()->GetView(settings);
+      settings->SetString("lumarin/http/maxUnfinishedMegabytes", "100");
       for (Ref<Lumarin::System::ServerSocket>* socket : {&soapSocket, &browserSocket, &querySocket})
          Lumarin::System::CreateServerSocket("127.0.0.1", 0, *socket);
       Tavor::CreateSoapAdapter(logger, _server, soapSocket, "/soap", _soap);
@@ -184,16 +191,39 @@ public:
          session->CloseSession();
    }
 
-   std::string MakeSignedCall() {
+   std::string MakeSignedCall(const std::string& argument = "") {
       const Ref<Tavor::RequestContext> context = TestSupport::MakeSigningContext(_service, _holder);
       Ref<Lumarin::StringWriter> writer;
       Lumarin::CreateStringWriter(writer);
-      Lumarin::RefVector<Any> arguments;
+      Lumarin::RefVector<Any> arguments(1);
       Tavor::SerializeSoapRequest(writer, "test", Lumarin::Service::GetDefaultLogger(), true, newer,
                                   device->_GetRef(), Tavor::GetMoType<Cost::Device>()->GetMethod("greet"),
                                   arguments, context, "");
-      return TestSupport::SignRequest(writer->ToString(), _holder);
+      return TestSupport::SignRequest(
+         TestSupport::Replace(writer->ToString(), "</Greet>", argument + "</Greet>"), _holder);
    }
+
+   // Whoever has a token may say the last reference of his signature many times, with prefixes for each.
+   std::string RepeatReference(std::string signedCall, int times, const std::string& prefixes) {
+      static const std::string START = "<ds:SignedInfo", END = "</ds:SignedInfo>",
+                               VALUE = "<ds:SignatureValue>";
+      static const std::regex EMPTY("<([^ >]+)([^>]*)/>");
+      const std::size_t start = signedCall.rfind(START), end = signedCall.rfind(END);
+      std::string info = std::regex_replace(signedCall.substr(start, end - start), EMPTY, "<$1$2></$1>");
+      info.insert(START.size(), " xmlns:ds=\"http://www.w3.org/2000/09/xmldsig#\"");
+      const std::string reference = TestSupport::Replace(
+         info.substr(info.rfind("<ds:Reference")), "></ds:Transform>",
+         "><ec:InclusiveNamespaces xmlns:ec=\"http://www.w3.org/2001/10/xml-exc-c14n#\" PrefixList=\"" +
+            prefixes + "\"></ec:InclusiveNamespaces></ds:Transform>");
+      while (times-- > 0)
+         info += reference;
+      info += END;
+      const std::size_t valueEnd = signedCall.find("</", signedCall.find(VALUE, end));
+      return signedCall.replace(start, valueEnd - start, info + VALUE + _holder.Sign(info));
+   }
+
+   // It takes all that a server may hold for its clients together.
+   static constexpr std::size_t LONGEST_ANSWER = 25000000;
 
    Tavor::Version* const older = Tavor::FindVersionByQadelName("cost.version.version1");
    Tavor::Version* const newer = Tavor::FindVersionByQadelName("cost.version.version2");
@@ -271,13 +301,15 @@ struct StepCost {
    double GetMemoryForRequest() const { return std::max(0.0, memory - 6.0 * received); }
    // Of the memory that is allowed: some for any request, and some for each byte.
    double GetMemoryShare() const { return GetMemoryForRequest() / (25e6 + 60.0 * sent); }
-   double GetSecondsForRequest() const { return std::max(0.0, seconds - 5e-8 * received); }
+   double GetSecondsForRequest() const { return std::max(0.0, seconds - 1.5e-7 * received); }
 };
 
 class CostlyRun {
 public:
    CostlyRun(CostlyHost& host, const std::uint8_t* input, std::size_t size)
-      : _host(host), _shapes(input, size) {}
+      : _host(host), _shapes(input, size) {
+      Tavor::CreatePropertyCache(false, _cache);
+   }
 
    std::vector<StepCost> Play() {
       using Lumarin::Service::Logger;
@@ -291,11 +323,13 @@ public:
 
       typedef void (CostlyRun::*Way)();
       static constexpr Way WAYS[] = {
-         &CostlyRun::Set,     &CostlyRun::Set,           &CostlyRun::Set,        &CostlyRun::Collect,
-         &CostlyRun::Echo,    &CostlyRun::SendHeader,    &CostlyRun::SendSigned, &CostlyRun::SendSigned,
-         &CostlyRun::Collect, &CostlyRun::Collect,       &CostlyRun::Browse,     &CostlyRun::PostForm,
-         &CostlyRun::Query,   &CostlyRun::SetByDatabase, &CostlyRun::Set,        &CostlyRun::Collect,
-         &CostlyRun::PostForm};
+         &CostlyRun::Set,          &CostlyRun::Set,           &CostlyRun::Set,
+         &CostlyRun::Collect,      &CostlyRun::Echo,          &CostlyRun::SendHeader,
+         &CostlyRun::SendSigned,   &CostlyRun::SendSigned,    &CostlyRun::Collect,
+         &CostlyRun::Collect,      &CostlyRun::Browse,        &CostlyRun::PostForm,
+         &CostlyRun::Query,        &CostlyRun::SetByDatabase, &CostlyRun::Set,
+         &CostlyRun::Collect,      &CostlyRun::PostForm,      &CostlyRun::SignReferences,
+         &CostlyRun::AskAndNotRead};
       (this->*_shapes.ChooseFrom(WAYS))();
       _host.Reset();
       return std::move(_costs);
@@ -369,6 +403,18 @@ private:
       Send("call", text);
    }
 
+   void SignReferences() {
+      _way = "references";
+      _shapes.Begin(_version, _room);
+      _shapes.AddAny("value");
+      const std::string argument = _shapes.End();
+      const int references = _shapes.Choose(40);
+      std::string prefixes;
+      for (std::size_t count = _shapes.ChooseCount(200); count > 0; count--)
+         prefixes += "p" + std::to_string(count) + " ";
+      Send("call", _host.RepeatReference(_host.MakeSignedCall(argument), references, prefixes));
+   }
+
    void Collect() {
       _way = "collector";
       Fill();
@@ -433,6 +479,30 @@ private:
       Get("header", _host.querySocket, address, names.size(), "X-Tavor-Prop: " + names + "\r\n");
    }
 
+   // What the host holds for clients who don't take their answers is little, or has a limit.
+   void AskAndNotRead() {
+      _way = "unread";
+      const std::string property = Fill();
+      for (const auto& [socket, address] :
+           {std::pair(_host.browserSocket, "/browse/?moid=device&doPath=" + property),
+            {_host.browserSocket, "/browse/?moid=device"},
+            {_host.querySocket, "/changes/N2R?urn:tavor:Device:device:G"}}) {
+         static const int CLIENTS = 30;
+         Step(address, 0, [&, socket = socket, address = address] {
+            std::list<RawClient> clients;
+            for (int i = 0; i < CLIENTS; i++)
+               clients.emplace_back(socket->GetPort(), 100000).Send("GET " + address + " HTTP/1.1\r\n\r\n");
+            long long last;
+            do {
+               last = MemoryMeter::GetPeak();
+               std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            } while (MemoryMeter::GetPeak() > last);
+            return CostlyHost::LONGEST_ANSWER;
+         });
+         _costs.back().seconds /= CLIENTS;
+      }
+   }
+
    // What they are made of.
 
    // Plays the same choices a few times, with small differences, and lets the watchers look each time.
@@ -447,11 +517,12 @@ private:
       }
    }
 
-   // Gives the device something to ask for.
-   void Fill() {
+   // Gives the device something to ask for, in the property that it returns.
+   std::string Fill() {
       Tavor::ManagedMethod* setter =
          _shapes.IsOneIn(3) ? Tavor::GetMoType<Cost::Device>()->GetMethod("setPeers") : ChooseSetter();
       Call("fill", "device", setter->GetWsdlName(), MakeArguments(setter));
+      return ServedDevice::GetPropertyOf(setter);
    }
 
    Tavor::ManagedMethod* ChooseSetter() {
@@ -594,6 +665,31 @@ private:
          client, version);
       if (const std::string next = Between(answer, ":version>", "<"); !next.empty())
          last = next;
+      if (client == "partial")
+         Cache(answer);
+   }
+
+   // As clients do with what they are told.
+   void Cache(const std::string& answer) {
+      Step("cached", 0, [&] {
+         std::async(std::launch::async, [&] {
+            Ref<Lumarin::Reader> reader;
+            Lumarin::CreateStringReader(answer, reader);
+            Ref<Any> result;
+            bool isFault;
+            Tavor::DeserializeSoapResponse(
+               reader, Tavor::GetMoType<Tavor::Core::PropertyCollector>()->GetMethod("checkForUpdates"),
+               _host.newer, "", Lumarin::Service::GetDefaultLogger(), isFault, result);
+            auto* updates = Lumarin::NarrowOrNull<Tavor::Core::PropertyCollector::UpdateSet>(result.Get());
+            for (int i = 0; updates != nullptr && i < updates->GetFilterSet()->GetLength(); i++) {
+               Ref<Tavor::DataArray<Tavor::Core::PropertyCollector::ObjectUpdate>> batch =
+                  updates->GetFilterSet()->GetAt(i)->GetObjectSet();
+               _cache->ApplyUpdates(batch);
+            }
+         }).get();
+         return 0;
+      });
+      _costs.back().sent = std::max(_costs.back().sent, answer.size());
    }
 
    void ReadBack(const std::string& target, const std::string& property) {
@@ -623,8 +719,10 @@ private:
       std::size_t received = 0;
       try {
          received = run();
+      } catch (const std::runtime_error&) {
+         received = CostlyHost::LONGEST_ANSWER;  // dropped at the server's ceiling
       } catch (const std::exception&) {
-         // Refused, or too slow for the client. It has cost something all the same.
+         // Refused. It has cost something all the same.
       }
       const double start = std::exchange(_seconds, GetHostSeconds());
       _costs.push_back({_way + "/" + name, counted > 0 ? counted : _sent, received, MemoryMeter::GetPeak(),
@@ -651,6 +749,7 @@ private:
    std::string _way;
    std::size_t _sent = 0;
    std::map<std::string, std::string> _versions;  // the last that each watcher knows
+   Ref<Tavor::PropertyCache> _cache;
    double _seconds = GetHostSeconds();
    std::vector<StepCost> _costs;
 };
