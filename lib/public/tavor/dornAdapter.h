@@ -29,6 +29,9 @@
 // A call is an entry below the path: only its caller and the serving process can read it. Request contexts
 // don't travel, and there are no versions: both sides see all that their types have. A value whose links lead
 // in a circle can't be sent.
+//
+// What the answers under way take has a ceiling of 512 MB together. Beyond it a call ends with
+// `RequestCanceled`, unless it takes more than half of all.
 
 #include <string>
 
