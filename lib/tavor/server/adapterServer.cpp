@@ -89,6 +89,7 @@ public:
       Close();
    }
    void GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) override;
+   Lumarin::Ref<PropertyProvider> FindPropertyProvider(MoRef* reference) override;
    void RegisterManagedObject(ManagedObject* object) override;
    void UnregisterManagedObject(ManagedObject* object) override;
 
@@ -179,10 +180,21 @@ void AdapterServerImpl::FilterResponse(Activation* activation, Any* result, Luma
 }
 
 void AdapterServerImpl::GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) {
-   const auto [holder, object] = LookupManagedObject(reference);
-   if (!object->_GetRef()->GetMoType()->IsA(reference->GetMoType()))
+   Lumarin::Ref<PropertyProvider> found = FindPropertyProvider(reference);
+   if (!found) {
+      LookupManagedObject(reference);  // throws, unless there is one of another type
       throw Lumarin::NotFoundException();
-   out = KnownNarrow<PropertyProvider>(object);
+   }
+   out = std::move(found);
+}
+
+Lumarin::Ref<PropertyProvider> AdapterServerImpl::FindPropertyProvider(MoRef* reference) {
+   const Lumarin::Ref<Lumarin::Object> holder = Lumarin::Service::GetApp()->FindObject(reference->GetId());
+   if (!holder)
+      return nullptr;
+   auto* object = KnownNarrow<ManagedObject>(holder.Get());
+   return object->_GetRef()->GetMoType()->IsA(reference->GetMoType()) ? KnownNarrow<PropertyProvider>(object)
+                                                                      : nullptr;
 }
 
 void AdapterServerImpl::RegisterManagedObject(ManagedObject* object) {
@@ -196,6 +208,18 @@ void AdapterServerImpl::UnregisterManagedObject(ManagedObject* object) {
 }
 
 }  // namespace
+
+Lumarin::Ref<PropertyProvider> FindPropertyProvider(AdapterServer* server, MoRef* reference) {
+   try {
+      if (auto* directServer = dynamic_cast<DirectAdapterServer*>(server))
+         return directServer->FindPropertyProvider(reference);
+      Lumarin::Ref<PropertyProvider> provider;
+      server->GetPropertyProvider(reference, provider);
+      return provider;
+   } catch (const Lumarin::Exception&) {
+      return nullptr;
+   }
+}
 
 void CreateDefaultAdapterServer(Lumarin::Ref<AdapterServer>& out) {
    out = new AdapterServerImpl();

@@ -4,6 +4,7 @@
 
 #include <tavor/size.h>
 #include "entries.h"
+#include "tavor/server/directServer.h"
 
 using Lumarin::Ref;
 
@@ -17,9 +18,7 @@ void ContentsRetriever::RetrievedObject::Update(bool inView, UpdateReceiver* rec
       return;
    Ref<ObjectContent> content;
    try {
-      Ref<PropertyProvider> provider;
-      _retriever._adapterServer->GetPropertyProvider(_object, provider);
-      if (provider)
+      if (const Ref<PropertyProvider> provider = FindPropertyProvider(_retriever._adapterServer, _object))
          provider->_RetrieveContents(properties, content);
    } catch (const Lumarin::Exception&) {
       return;

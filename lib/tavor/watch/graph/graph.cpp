@@ -8,6 +8,7 @@
 
 #include <tavor/knownCast.h>
 #include "orphanCycles.h"
+#include "tavor/server/directServer.h"
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -213,14 +214,9 @@ void Graph::Close(EdgeSet& set) {
 
 // Null for an object that is not there, or not of the type that it names.
 Lumarin::Ref<MoRef> Graph::FindOwnReference(MoRef* reference) const {
-   try {
-      Lumarin::Ref<PropertyProvider> provider;
-      _adapterServer->GetPropertyProvider(reference, provider);
-      if (provider)
-         return KnownNarrow<ManagedObject>(provider.Get())->_GetRef();
-   } catch (const Lumarin::Exception&) {
-   }
-   return nullptr;
+   const Lumarin::Ref<PropertyProvider> provider = FindPropertyProvider(_adapterServer, reference);
+   auto* object = KnownCast<ManagedObject>(provider.Get());
+   return object ? object->_GetRef() : nullptr;
 }
 
 // Null for a reference of a type that nobody asked for.

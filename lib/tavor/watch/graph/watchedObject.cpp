@@ -7,6 +7,7 @@
 #include <tavor/knownCast.h>
 #include "entries.h"
 #include "tavor/server/arrivals.h"
+#include "tavor/server/directServer.h"
 #include "tavor/watch/pathsBelow.h"
 #include "tavor/watch/propertyReader.h"
 #include "updateChecker.h"
@@ -72,20 +73,10 @@ void WatchedObject::Reuse(MoRef* object, const NodeType& nodeType) {
    _isReleased = false;
 }
 
-Ref<PropertyProvider> WatchedObject::FindProvider(MoRef* reference) const {
-   Ref<PropertyProvider> provider;
-   try {
-      _checker._adapterServer->GetPropertyProvider(reference, provider);
-   } catch (const Lumarin::Exception&) {
-      return nullptr;
-   }
-   return provider;
-}
-
 // An object that leaves its server tells only those that are registered by then. So it has to be still there
 // after the registration, or nobody would hear of it, and nobody find it to unregister.
 Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
-   Ref<PropertyProvider> provider = FindProvider(_object);
+   Ref<PropertyProvider> provider = FindPropertyProvider(_checker._adapterServer, _object);
    if (GetIdentity(provider) == (_isListening ? _identity.Get() : nullptr))
       return provider;
    _history.ForgetProviderVersions();
@@ -95,7 +86,7 @@ Ref<PropertyProvider> WatchedObject::FindProviderAndListen() {
    for (int attempt = 0; provider && attempt < MAX_ATTEMPTS_TO_LISTEN; attempt++) {
       _hasListened = true;
       provider->_RegisterChangeListener(_checker._changeListener, _nodeType->GetProperties());
-      Ref<PropertyProvider> present = FindProvider(_object);
+      Ref<PropertyProvider> present = FindPropertyProvider(_checker._adapterServer, _object);
       if (present == provider) {
          if (!_isRoot && !_nodeType->SaysAllOf(GetIdentity(provider)->GetMoType()))
             return nullptr;  // `NoteSuccessor` finds it
@@ -125,7 +116,7 @@ Ref<PropertyProvider> WatchedObject::FindOrAwaitProvider() {
 // Another object may have taken the id, of another type. Who refers to it may still name the old one.
 void WatchedObject::NoteSuccessor() {
    const Ref<MoRef> anybody(new MoRef(GetMoType<ManagedObject>(), GetId()));
-   const Ref<PropertyProvider> successor = FindProvider(anybody);
+   const Ref<PropertyProvider> successor = FindPropertyProvider(_checker._adapterServer, anybody);
    if (successor && !_nodeType->SaysAllOf(GetIdentity(successor)->GetMoType()))
       _checker._successors.push_back(GetIdentity(successor));
 }
@@ -149,7 +140,7 @@ void WatchedObject::StopListening() {
    if (!std::exchange(_hasListened, false))
       return;
    try {
-      if (const Ref<PropertyProvider> provider = FindProvider(_object))
+      if (const Ref<PropertyProvider> provider = FindPropertyProvider(_checker._adapterServer, _object))
          provider->_UnregisterChangeListener(_checker._changeListener);
    } catch (...) {
       // There is nobody to tell, and nothing else to try.

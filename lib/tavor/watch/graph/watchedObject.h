@@ -57,7 +57,6 @@ private:
    struct Answer;
    struct Reading;
 
-   Lumarin::Ref<PropertyProvider> FindProvider(MoRef* reference) const;
    Lumarin::Ref<PropertyProvider> FindProviderAndListen();
    Lumarin::Ref<PropertyProvider> FindOrAwaitProvider();
    void NoteSuccessor();

@@ -35,6 +35,7 @@ public:
 
    // Throws NotFoundException when the name is unknown. Fast, also on many threads at once.
    void LookupObject(const std::string& name, Ref<Object>& out);
+   Ref<Object> FindObject(const std::string& name);  // the same, but null for an unknown one
 
 private:
    friend App* GetApp();

@@ -36,10 +36,14 @@ void App::UnregisterObject(const std::string& name) {
 }
 
 void App::LookupObject(const std::string& name, Ref<Object>& out) {
-   Ref<Object> found = _registry->Find(name);
+   Ref<Object> found = FindObject(name);
    if (!found)
       throw NotFoundException(name);
    out = std::move(found);
+}
+
+Ref<Object> App::FindObject(const std::string& name) {
+   return _registry->Find(name);
 }
 
 App* GetApp() {
