@@ -40,6 +40,15 @@ protected:
             Follow(std::to_string(i), DEVICE, "members", {Named(std::to_string((i + 1) % count))}));
       return Spec({Report(DEVICE, {})}, {FromRack({Follow("", TASK, "target", ring), Named("0")}, SKIP)});
    }
+   // Each traversal names all, and so does the root.
+   Ref<FilterSpec> MakeMesh(int count) {
+      Selections names, mesh;
+      for (int i = 0; i < count; i++)
+         names.push_back(Named(std::to_string(i)));
+      for (int i = 0; i < count; i++)
+         mesh.push_back(Follow(std::to_string(i), DEVICE, "members", names));
+      return Spec({Report(DEVICE, {})}, {FromRack(mesh, SKIP)});
+   }
 };
 
 TEST_F(RulesTest, RefusePathsThatDontFit) {
@@ -192,8 +201,33 @@ TEST_F(RulesTest, RootsWithTheSameSelectionsShareEvenACycle) {
 
 // With a search for each traversal, or a look at each edge set for each activation, this would take minutes.
 TEST_F(RulesTest, ALongRingOfTraversalsIsCompiledAndFollowed) {
-   Add("rack", {"rack"});
-   EXPECT_EQ(Retrieve(MakeRing(30000)), "rack");
+   Add("shelf", {"rack"});
+   Add("rack", {"rack", "shelf"});
+   const Ref<Rules> rules = Compile(MakeRing(30000));
+   EXPECT_EQ(Retrieve(rules), "rack; shelf");
+   PlainFilter filter(_server, rules);
+   EXPECT_EQ(Show(filter.Compute(0, 1)), "enter rack; enter shelf");
+   SetMembers("shelf", {});
+   EXPECT_EQ(Show(filter.Compute(1, 2)), "");
+   SetMembers("rack", {});
+   EXPECT_EQ(Show(filter.Compute(2, 3)), "leave rack; leave shelf");
+}
+
+// Each device loses 900 reasons to follow its own references.
+TEST_F(RulesTest, WhatManyTraversalsLoseAtOnceTakesLittleMemory) {
+   std::vector<std::string> all;
+   for (int i = 0; i < 5000; i++) {
+      all.push_back(std::to_string(i));
+      Add(all.back(), {"hub"});
+   }
+   Add("hub");
+   Add("rack", all);
+   PlainFilter filter(_server, Compile(MakeMesh(30)));
+   EXPECT_EQ(filter.Compute(0, 1)->GetObjectSet()->GetLength(), 5001);
+   SetMembers("rack", {});
+   MemoryMeter::Restart();
+   EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 5001);
+   EXPECT_LT(MemoryMeter::GetPeak(), 10000000);
 }
 
 // A rack of so many devices, each of which refers to ten of them.
@@ -230,7 +264,7 @@ TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    Add("rack", all);
    EXPECT_NE(Retrieve(MakeRing(20)), "");
    Add("rack", {all.begin(), all.begin() + count});
-   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(300), toMembers(250), below(keyed(500)),
+   for (const Ref<FilterSpec>& spec : {MakeRing(5000), MakeRing(100), toMembers(250), below(keyed(500)),
                                        below({"config.ports[\"" + std::string(300000, 'x') + "\"].speed"})}) {
       EXPECT_THROW(Retrieve(spec), Fault::InvalidArgument::Exception);
       EXPECT_THROW(PlainFilter(_server, Compile(spec)).Compute(0, 1), Fault::InvalidArgument::Exception);
@@ -248,7 +282,7 @@ TEST_F(RulesTest, FewTraversalsMayFollowReferencesToNowhere) {
    Add("rack", gone);
    EXPECT_THROW(Retrieve(MakeRing(100)), Fault::InvalidArgument::Exception);
 
-   // They count like all others when they come.
+   // They count no more when they come.
    gone.resize(20000);
    Add("rack", gone);
    PlainFilter filter(_server, Compile(MakeRing(20)));
@@ -258,7 +292,7 @@ TEST_F(RulesTest, FewTraversalsMayFollowReferencesToNowhere) {
    EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 20000);
 }
 
-// They count for less than others until they come, also if they refer to nothing themselves.
+// They count once, also if they refer to nothing themselves.
 TEST_F(RulesTest, WhatIsListedBeforeItComesDoesntAddUp) {
    Selections ring;
    for (int i = 0; i < 20; i++)

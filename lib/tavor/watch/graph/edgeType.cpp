@@ -48,16 +48,7 @@ EdgeType::EdgeType(NodeType& nodeType, const PropertyPath& path, bool skip)
    : _nodeType(nodeType), _path(path), _skip(skip) {}
 
 bool EdgeType::IsActivatedBy(const EdgeType* other) const {
-   if (other == this)
-      return _selfActivating;
-   return std::binary_search(other->_activatees.begin(), other->_activatees.end(), this, std::less<>());
-}
-
-std::vector<const EdgeType*> EdgeType::GetActivators() const {
-   std::vector<const EdgeType*> activators(_activators.begin(), _activators.end());
-   if (_selfActivating)
-      activators.push_back(this);
-   return activators;
+   return std::binary_search(_activators.begin(), _activators.end(), other, std::less<>());
 }
 
 void EdgeType::AddActivator(EdgeType* activator) {
@@ -77,6 +68,7 @@ void EdgeType::Complete(List& edgeTypes) {
    RemoveDuplicateEdgeTypes(edgeTypes);
    FindActivators(edgeTypes);
    FindCycleCausingEdgeTypes(edgeTypes);
+   CompleteActivators(edgeTypes);
 }
 
 void EdgeType::ResolveActivatees() {
@@ -119,6 +111,15 @@ void EdgeType::FindCycleCausingEdgeTypes(const List& edgeTypes) {
    const auto acquit = [](EdgeType* edgeType) { edgeType->_acyclic = !edgeType->_selfActivating; };
    VisitInOrder(edgeTypes, &EdgeType::_activators, &EdgeType::_activatees, &EdgeType::_pending, acquit);
    VisitInOrder(edgeTypes, &EdgeType::_activatees, &EdgeType::_activators, &EdgeType::_pending, acquit);
+}
+
+void EdgeType::CompleteActivators(const List& edgeTypes) {
+   for (const auto& edgeType : edgeTypes) {
+      std::vector<EdgeType*>& activators = edgeType->_activators;
+      if (edgeType->_selfActivating)
+         activators.push_back(edgeType.get());
+      std::sort(activators.begin(), activators.end(), std::less<>());
+   }
 }
 
 }  // namespace PropertyProviderGraph

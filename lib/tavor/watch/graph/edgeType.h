@@ -29,10 +29,10 @@ public:
    bool IsSkipped() const { return _skip; }
    // Its activation cannot come back to it.
    bool IsAcyclic() const { return _acyclic; }
-   bool IsActivatedBy(const EdgeType* other) const;
    bool IsActivatedByRoot(const MoRef* root) const { return _activatingRoots.count(root) != 0; }
-   // Itself included, if it activates itself.
-   std::vector<const EdgeType*> GetActivators() const;
+   // Itself included, if it activates itself. In the order of their addresses.
+   const std::vector<EdgeType*>& GetActivators() const { return _activators; }
+   bool IsActivatedBy(const EdgeType* other) const;
 
    // While the rules are built:
    void AddActivator(EdgeType* activator);
@@ -49,6 +49,7 @@ private:
    static void FindActivators(const List& edgeTypes);
    static void RemoveDuplicateEdgeTypes(List& edgeTypes);
    static void FindCycleCausingEdgeTypes(const List& edgeTypes);
+   static void CompleteActivators(const List& edgeTypes);
    void ResolveActivatees();
 
    NodeType& _nodeType;
@@ -57,8 +58,8 @@ private:
    bool _acyclic = true;
    bool _selfActivating = false;
    std::set<const MoRef*> _activatingRoots;  // held by the rules
-   // Inverse to each other, and without this one itself. The activatees end up in the order of their
-   // addresses.
+   // Inverse to each other, and without this one itself until the last step. Both end up in the order of
+   // their addresses.
    std::vector<EdgeType*> _activators;
    std::vector<EdgeType*> _activatees;
    EdgeType* _resolved = this;  // the one that stands for all that behave like it

@@ -16,10 +16,19 @@ namespace {
 
 // What a filter may take, for all its objects together, by asking more of them than any real one.
 const std::size_t MOST_EXCESS = 45000000;
+// Of traversals that follow one path. Each further one takes time at every reference there, and counts as if
+// it took memory.
+const std::size_t MOST_REAL_SHARERS = 20;
+const std::size_t SHARER_WEIGHT = 32;
 
 // With its helper, and its places in the tables.
 std::size_t GetNodeWeight(const NodeType& nodeType) {
    return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
+}
+
+std::size_t GetEdgeExcess(const EdgeSet& set) {
+   const std::size_t sharers = set.GetSharers().size();
+   return sharers > MOST_REAL_SHARERS ? (sharers - MOST_REAL_SHARERS) * SHARER_WEIGHT : 0;
 }
 
 bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
@@ -69,11 +78,15 @@ Graph::Graph(AdapterServer* server, Rules* rules, NodeHelperFactory& factory)
    _rules->VisitRoots([this](MoRef* root, bool isReported) { ActivateRoot(root, isReported); });
 }
 
-Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
-   _weight += GetNodeWeight(nodeType);
-   _excess += nodeType.GetExcess();
+void Graph::AddExcess(std::size_t excess) {
+   _excess += excess;
    if (_excess > MOST_EXCESS)
       ThrowInvalidArgument("too many paths and TraversalSpecs for so many objects");
+}
+
+Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
+   _weight += GetNodeWeight(nodeType);
+   AddExcess(nodeType.GetExcess());
    NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
    Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
@@ -192,8 +205,10 @@ void Graph::DecActivation(EdgeSet& set) {
    set.activation--;
    if (set.isClearingOrphanCycle)
       set.isClearingOrphanCycle = set.activation > 0;
-   else if ((set.activation == 0 || !IsGrounded(set)) && set.GetFirstEdge())
+   else if (!set.isWeakened && (set.activation == 0 || !IsGrounded(set)) && set.GetFirstEdge()) {
+      set.isWeakened = true;
       _weakenedSets.Push(&set);
+   }
 }
 
 void Graph::Open(EdgeSet& set) {
@@ -232,6 +247,7 @@ Node* Graph::GetOrCreateTarget(MoRef* reference) {
 }
 
 void Graph::AddEdge(EdgeSet& set, Node& target) {
+   AddExcess(GetEdgeExcess(set));
    void* memory = _edgeMemory.malloc();
    if (!memory)
       throw std::bad_alloc();
@@ -258,6 +274,7 @@ void Graph::RemoveEdge(Edge* edge) {
 
 void Graph::DeleteEdge(Edge* edge) {
    _weight -= sizeof(Edge);
+   _excess -= GetEdgeExcess(edge->from);
    edge->Unlink();
    _edgeMemory.free(edge);
 }
@@ -311,6 +328,7 @@ void Graph::CloseInactiveEdgeSets() {
       std::vector<EdgeSet*> doubtful;
       while (!_weakenedSets.IsEmpty()) {
          EdgeSet* set = _weakenedSets.Take();
+         set->isWeakened = false;
          if (set->activation == 0)
             Close(*set);
          else if (!IsGrounded(*set))

@@ -103,6 +103,7 @@ public:
 private:
    class Receiver;
 
+   void AddExcess(std::size_t excess);
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ReleaseNode(Node& node);
    void ActivateRoot(MoRef* object, bool isReported);

@@ -1,5 +1,8 @@
 #include "node.h"
 
+#include <algorithm>
+#include <functional>
+
 namespace Tavor {
 namespace PropertyProviderGraph {
 namespace {
@@ -39,6 +42,15 @@ Edge* EdgeSet::FindEdgeTo(const Node& target) const {
          return in;
    }
    return nullptr;
+}
+
+EdgeSet* EdgeSet::FindSharer(const EdgeType* edgeType) const {
+   const auto edgeTypes = node->type.GetEdgeTypes().begin();
+   const auto sharers = GetSharers();
+   EdgeSet* const sets = node->edgeSets.get();
+   const auto end = edgeTypes + (sharers.end() - sets);
+   const auto found = std::lower_bound(edgeTypes + (sharers.begin() - sets), end, edgeType, std::less<>());
+   return found != end && *found == edgeType ? sets + (found - edgeTypes) : nullptr;
 }
 
 Node::Node(MoRef* object, const NodeType& type, NodeHelper& helper)

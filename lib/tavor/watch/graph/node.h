@@ -41,6 +41,7 @@ struct EdgeSet {
    EdgeSet()
       : searchMark(0),
         isOpen(false),
+        isWeakened(false),
         isActivatedByRoot(false),
         isFinal(false),
         isClearingOrphanCycle(false) {}
@@ -49,6 +50,8 @@ struct EdgeSet {
    const EdgeType* GetEdgeType() const;
    // All that share their edges with this one, and itself.
    boost::iterator_range<EdgeSet*> GetSharers() const;
+   // The one of them that has this type; null when there is none.
+   EdgeSet* FindSharer(const EdgeType* edgeType) const;
    Edge* GetFirstEdge() const { return GetSharers().front().first; }
    // Null when there is none. It takes as long as the shorter of the two lists.
    Edge* FindEdgeTo(const Node& target) const;
@@ -56,8 +59,9 @@ struct EdgeSet {
    Node* node = nullptr;
    Edge* first = nullptr;  // only in the first set at a path, which stands for all there
    unsigned activation = 0;
-   unsigned searchMark : 28;  // belongs to orphanCycles.cpp; 0 outside it
+   unsigned searchMark : 27;  // belongs to orphanCycles.cpp; 0 outside it
    unsigned isOpen : 1;       // its activation counts where its edges lead; means nothing without edges
+   unsigned isWeakened : 1;   // waits in the graph's queue of these, once for any number of losses
    unsigned isActivatedByRoot : 1;
    unsigned isFinal : 1;  // one of its activations is, in this pass
    // Only a cycle holds it, and its targets were told; the activation that it has left is on its way back.

@@ -213,6 +213,7 @@ void NodeType::SortPaths() {
    const auto areEqual = [](const PropertyPath* a, const PropertyPath* b) { return *a == *b; };
    _reportedPaths.erase(std::unique(_reportedPaths.begin(), _reportedPaths.end(), areEqual),
                         _reportedPaths.end());
+   std::sort(_edgeTypes.begin(), _edgeTypes.end(), std::less<>());
    std::stable_sort(_edgeTypes.begin(), _edgeTypes.end(), IsAtLowerPath());
    for (unsigned place = 0; place < _edgeTypes.size(); place++)
       if (place == 0 || IsAtLowerPath()(_edgeTypes[place - 1], _edgeTypes[place]))

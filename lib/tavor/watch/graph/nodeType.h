@@ -74,7 +74,7 @@ public:
    const PropertySet& GetEdgeSet() const { return _propertySets.Get(*this, true); }
    // The top-level ones that the paths begin with.
    const PropertySet& GetProperties() const { return _properties; }
-   // Its own and those that it inherits, sorted by path.
+   // Its own and those that it inherits, sorted by path, and at the same path by their addresses.
    const std::vector<const EdgeType*>& GetEdgeTypes() const { return _edgeTypes; }
    Activations GetActivationsBy(const EdgeType* edgeType) const;
    // The places of those that follow this path.

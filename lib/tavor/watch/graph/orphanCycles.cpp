@@ -1,7 +1,6 @@
 #include "orphanCycles.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -26,7 +25,7 @@ public:
    void Examine(EdgeSet& start, std::vector<EdgeSet*>& orphans) {
       Enter(start);
       while (!_way.empty())
-         if (HasNext(_way.back()))
+         if (_way.back().next)
             FollowNextEdge();
          else
             Leave(orphans);
@@ -35,35 +34,41 @@ public:
 private:
    struct Step {
       EdgeSet* set;
-      boost::iterator_range<EdgeSet*> from;  // the rest of those that share an edge to its node
-      Edge* next;                            // of these edges
-      unsigned earliest;                     // the lowest mark that was reached from here
+      Edge* next;         // of the edges that lead to its node
+      unsigned tried;     // of those that may activate the set along this edge
+      unsigned earliest;  // the lowest mark that was reached from here
    };
 
    void Enter(EdgeSet& set) {
       _met.push_back(&set);
       set.searchMark = _met.size();
-      _way.push_back({&set, {}, set.node->firstIncoming, set.searchMark});
+      _way.push_back({&set, set.node->firstIncoming, 0, set.searchMark});
    }
 
-   static bool HasNext(const Step& step) { return !step.from.empty() || step.next; }
-
+   // Many traversals may share the edge, or activate the set: what counts is in both, and the fewer are
+   // tried.
    void FollowNextEdge() {
       Step& step = _way.back();
-      if (step.from.empty())
-         step.from = std::exchange(step.next, step.next->incoming.next)->from.GetSharers();
-      EdgeSet& from = step.from.front();
-      step.from.drop_front();
-      if (!PassesActivationOn(from) || !step.set->GetEdgeType()->IsActivatedBy(from.GetEdgeType()))
+      const EdgeType& edgeType = *step.set->GetEdgeType();
+      const auto& activators = edgeType.GetActivators();
+      const EdgeSet& first = step.next->from;
+      const auto sharers = first.GetSharers();
+      EdgeSet* from =
+         activators.size() < sharers.size() ? first.FindSharer(activators[step.tried]) : &sharers[step.tried];
+      if (++step.tried == std::min<std::size_t>(activators.size(), sharers.size())) {
+         step.next = step.next->incoming.next;
+         step.tried = 0;
+      }
+      if (!from || !PassesActivationOn(*from) || !edgeType.IsActivatedBy(from->GetEdgeType()))
          return;
-      const unsigned mark = from.searchMark;
+      const unsigned mark = from->searchMark;
       if (mark > _supportedCount) {
          step.earliest = std::min(step.earliest, mark);
-      } else if (mark != 0 || IsGrounded(from)) {
+      } else if (mark != 0 || IsGrounded(*from)) {
          _supportedCount = _met.size();
          _way.clear();
       } else {
-         Enter(from);
+         Enter(*from);
       }
    }
 

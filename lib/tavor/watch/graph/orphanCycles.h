@@ -17,7 +17,8 @@ inline bool IsGrounded(const EdgeSet& set) {
 }
 
 // Finds the sets among `doubtful`, and behind them, that nothing but cycles holds, and marks them as being
-// cleared. No decrease may be waiting. One search serves them all, and meets no set twice.
+// cleared. None that has become inactive may wait to be closed. One search serves them all, and meets no set
+// twice.
 std::vector<EdgeSet*> FindOrphanCycles(const std::vector<EdgeSet*>& doubtful);
 
 }  // namespace PropertyProviderGraph
