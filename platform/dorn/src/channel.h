@@ -51,8 +51,8 @@ protected:
    // Begins a turn in the pool, for what may take long: no lock is held.
    virtual void Prepare(int /*socket*/) {}
    // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
-   // answered with false, is hung up on. What OnMessage queues is flushed. OnEnd is repeated until there is
-   // memory for it.
+   // answered with false, is hung up on. What OnMessage queues is flushed once the message has stopped
+   // counting, so who reads it has room for the next. OnEnd is repeated until there is memory for it.
    virtual bool OnMessage(Message& message) = 0;
    virtual void OnEnd() = 0;
    // What OnMessage has left for a thread of the pool.

@@ -196,11 +196,8 @@ void HomeTree::TakePost(const std::shared_ptr<Member>& guest, Changes& changes,
          entry->line = line;
       }
    }
-   if (refusal.result == 0)
-      return;
-   const std::shared_ptr<Channel>& channel = line ? line : guest->channel;
-   channel->Queue(std::move(refusal));
-   round.Flush(channel);
+   if (refusal.result < 0)
+      (line ? line : guest->channel)->Queue(std::move(refusal));
 }
 
 // Guests remember which arrays are served.
