@@ -53,7 +53,7 @@ void Aftermath::Notice::Run() {
 }
 
 void Aftermath::Notice::Deliver() {
-   if (!watch->isActive)
+   if (!watch->isActive || records.empty())  // there was no memory for its first record
       return;
    for (std::size_t i = 1; i < records.size(); ++i)
       records[i - 1].next = &records[i];

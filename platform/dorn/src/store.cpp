@@ -122,15 +122,21 @@ Entry* Store::AddEntry(const std::string& path, Number publisher) {
    return _recent = entry->second.get();
 }
 
-bool Store::Set(const Place& place, const Node& node) {
-   const auto [found, isNew] = GetNodes(place).try_emplace(std::string(place.key), node);
-   if (place.entry) {
-      place.entry->size += GetNodeWeight(place.key, node.text);
-      if (!isNew)
-         place.entry->size -= GetNodeWeight(place.key, found->second.text);
-   }
-   found->second = node;
-   return isNew;
+Nodes::node_type Store::MakeNode(const Place& place, const Node& node) {
+   Nodes made;
+   made.try_emplace(std::string(place.key), node);
+   return made.extract(made.begin());
+}
+
+void Store::Put(const Place& place, Nodes::node_type made) {
+   if (place.entry)
+      place.entry->size += GetNodeWeight(place.key, made.mapped().text);
+   const auto put = GetNodes(place).insert(std::move(made));
+   if (put.inserted)
+      return;
+   if (place.entry)
+      place.entry->size -= GetNodeWeight(place.key, put.position->second.text);
+   put.position->second = put.node.mapped();
 }
 
 std::unique_ptr<Entry> Store::TakeEntry(const Place& place) {

@@ -80,7 +80,10 @@ public:
    void AddArray(std::string_view path);
    // Null when the path is no new entry's. A connection's entry comes with its nodes.
    Entry* AddEntry(const std::string& path, Number publisher);
-   bool Set(const Place& place, const Node& node);  // true when it was unset
+   void Set(const Place& place, const Node& node) { Put(place, MakeNode(place, node)); }
+   // The same in two steps, of which only the first needs memory.
+   static Nodes::node_type MakeNode(const Place& place, const Node& node);
+   void Put(const Place& place, Nodes::node_type made);
    void Declare(const std::string& pattern, const Text& text) { _defaults[pattern] = text; }
 
    std::unique_ptr<Entry> TakeEntry(const Place& place);

@@ -55,8 +55,11 @@ void Tree::RemoveWatch(const std::shared_ptr<Watch>& watch) {
    _listeners.RemoveWatch(watch);
 }
 
+// The change itself goes last, when nothing can fail any more: who watches must not miss it.
 void Tree::Set(const Store::Place& place, const Change& change, Aftermath& aftermath) {
-   _listeners.NoteSet(change.path, *change.text, _store.Set(place, {change.text, change.author}), aftermath);
+   Nodes::node_type node = Store::MakeNode(place, {change.text, change.author});
+   _listeners.NoteSet(change.path, *change.text, !_store.Find(place), aftermath);
+   _store.Put(place, std::move(node));
 }
 
 // Gives the entry, emptied, when the place is a whole one. That goes last, when nothing can fail any more.

@@ -84,4 +84,28 @@ TEST_F(Memory, ThatRunsOutInACallLeavesItsConnectionAllOtherNumbers) {
    EXPECT_GT(count, 5);
 }
 
+TEST_F(Memory, ThatRunsOutInACommitHidesNoChangeFromWhoWatches) {
+   const auto told = std::make_shared<std::atomic<int>>(-1);
+   bool hasFailed = true;
+   for (int port = 0; hasFailed; ++port) {
+      const std::string path = "/devices/ports/description/" + std::to_string(port) + "/";
+      commands->registry->RegisterCallback(path, Lumarin::Dorn::DornCallbackRegistry::ONE_PATH,
+                                           [told, port](DornUpdateInfo* change) {
+                                              EXPECT_NE(change, nullptr);
+                                              *told = port;
+                                           });
+      successes = port;
+      failures = 1;
+      isSpared = false;
+      try {
+         host[path] = "uplink";
+      } catch (const std::bad_alloc&) {
+      }
+      isSpared = true;
+      hasFailed = failures.exchange(0) < 1;
+      ASSERT_TRUE(!host.IsSet(path) || Eventually([&] { return *told == port; })) << port;
+   }
+   EXPECT_GT(*told, 5);
+}
+
 }  // namespace
