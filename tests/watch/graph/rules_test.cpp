@@ -213,21 +213,26 @@ TEST_F(RulesTest, ALongRingOfTraversalsIsCompiledAndFollowed) {
    EXPECT_EQ(Show(filter.Compute(2, 3)), "leave rack; leave shelf");
 }
 
-// Each device loses 900 reasons to follow its own references.
-TEST_F(RulesTest, WhatManyTraversalsLoseAtOnceTakesLittleMemory) {
-   std::vector<std::string> all;
-   for (int i = 0; i < 5000; i++) {
+// Fifty shelves go one after another, and with each of them every device loses 900 reasons to follow its own
+// references.
+TEST_F(RulesTest, WhatManyTraversalsLoseTakesLittleMemory) {
+   std::vector<std::string> all = {""};
+   for (int i = 0; i < 1000; i++) {
       all.push_back(std::to_string(i));
       Add(all.back(), {"hub"});
    }
    Add("hub");
-   Add("rack", all);
+   for (int i = 0; i < 50; i++) {
+      all[0] = i > 0 ? "shelf" + std::to_string(i - 1) : "hub";
+      Add("shelf" + std::to_string(i), all);
+   }
+   Add("rack", {"shelf49"});
    PlainFilter filter(_server, Compile(MakeMesh(30)));
-   EXPECT_EQ(filter.Compute(0, 1)->GetObjectSet()->GetLength(), 5001);
+   EXPECT_EQ(filter.Compute(0, 1)->GetObjectSet()->GetLength(), 1051);
    SetMembers("rack", {});
    MemoryMeter::Restart();
-   EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 5001);
-   EXPECT_LT(MemoryMeter::GetPeak(), 10000000);
+   EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 1051);
+   EXPECT_LT(MemoryMeter::GetPeak(), 5000000);
 }
 
 // A rack of so many devices, each of which refers to ten of them.

@@ -203,11 +203,16 @@ void Graph::DecreaseActivation(Node& node, const EdgeSet& from) {
 
 void Graph::DecActivation(EdgeSet& set) {
    set.activation--;
-   if (set.isClearingOrphanCycle)
+   if (set.isClearingOrphanCycle) {
       set.isClearingOrphanCycle = set.activation > 0;
-   else if (!set.isWeakened && (set.activation == 0 || !IsGrounded(set)) && set.GetFirstEdge()) {
-      set.isWeakened = true;
-      _weakenedSets.Push(&set);
+      return;
+   }
+   if (set.activation == 0 && set.GetFirstEdge())
+      _inactiveSets.Push(&set);
+   // Also an inactive one: in this pass a cycle may activate it again.
+   if (!set.isDoubtful && !IsGrounded(set) && set.GetFirstEdge()) {
+      set.isDoubtful = true;
+      _doubtfulSets.push_back(&set);
    }
 }
 
@@ -324,16 +329,15 @@ void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
 
 // First all that counting can take away, then one search for what only cycles hold.
 void Graph::CloseInactiveEdgeSets() {
-   while (!_weakenedSets.IsEmpty()) {
-      std::vector<EdgeSet*> doubtful;
-      while (!_weakenedSets.IsEmpty()) {
-         EdgeSet* set = _weakenedSets.Take();
-         set->isWeakened = false;
+   while (!_inactiveSets.IsEmpty() || !_doubtfulSets.empty()) {
+      while (!_inactiveSets.IsEmpty()) {
+         EdgeSet* set = _inactiveSets.Take();
          if (set->activation == 0)
             Close(*set);
-         else if (!IsGrounded(*set))
-            doubtful.push_back(set);
       }
+      const std::vector<EdgeSet*> doubtful = std::exchange(_doubtfulSets, {});
+      for (EdgeSet* set : doubtful)
+         set->isDoubtful = false;
       for (EdgeSet* orphan : FindOrphanCycles(doubtful))
          Close(*orphan);
    }

@@ -147,10 +147,11 @@ private:
    Fifo<EdgeSet*> _activatedSets;
    Fifo<Node*> _viewQueue;  // have come into view, or are sure to stay there
    Fifo<Node*> _updateQueue;
-   Fifo<EdgeSet*> _weakenedSets;  // have lost an activation, and perhaps all but those from a cycle
-   Fifo<Node*> _weakenedNodes;    // have lost their activation, or what brought them into view
-   Fifo<Node*> _nodesInUpdate;    // their helpers were updated in this pass
-   Fifo<Node*> _refChecks;        // may have lost their last incoming edge
+   Fifo<EdgeSet*> _inactiveSets;         // have lost their last activation
+   std::vector<EdgeSet*> _doubtfulSets;  // have lost one, and perhaps all but those from a cycle
+   Fifo<Node*> _weakenedNodes;           // have lost their activation, or what brought them into view
+   Fifo<Node*> _nodesInUpdate;           // their helpers were updated in this pass
+   Fifo<Node*> _refChecks;               // may have lost their last incoming edge
 };
 
 }  // namespace PropertyProviderGraph

@@ -41,7 +41,7 @@ struct EdgeSet {
    EdgeSet()
       : searchMark(0),
         isOpen(false),
-        isWeakened(false),
+        isDoubtful(false),
         isActivatedByRoot(false),
         isFinal(false),
         isClearingOrphanCycle(false) {}
@@ -61,7 +61,7 @@ struct EdgeSet {
    unsigned activation = 0;
    unsigned searchMark : 27;  // belongs to orphanCycles.cpp; 0 outside it
    unsigned isOpen : 1;       // its activation counts where its edges lead; means nothing without edges
-   unsigned isWeakened : 1;   // waits in the graph's queue of these, once for any number of losses
+   unsigned isDoubtful : 1;   // stands in the graph's list of these, once for any number of losses
    unsigned isActivatedByRoot : 1;
    unsigned isFinal : 1;  // one of its activations is, in this pass
    // Only a cycle holds it, and its targets were told; the activation that it has left is on its way back.
