@@ -492,6 +492,8 @@ private:
             std::list<RawClient> clients;
             for (int i = 0; i < CLIENTS; i++)
                clients.emplace_back(socket->GetPort(), 100000).Send("GET " + address + " HTTP/1.1\r\n\r\n");
+            for (RawClient& client : clients)
+               client.IsClosed();  // waits until its answer begins
             long long last;
             do {
                last = MemoryMeter::GetPeak();

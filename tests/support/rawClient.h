@@ -21,7 +21,7 @@ struct WireResponse {
    bool isWhole = true;  // false when the connection ended before the body did
 };
 
-// A client that sends exactly the bytes it is given, and never waits longer than ten seconds.
+// A client that sends exactly the bytes it is given, and never waits longer than a minute.
 class RawClient {
 public:
    // The system takes some `buffer` bytes of answers that nobody reads, or else a lot.
