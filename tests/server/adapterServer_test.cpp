@@ -296,6 +296,8 @@ TEST_F(ServerTest, FindsPropertyProviders) {
    _server->RegisterManagedObject(withoutProperties);
    EXPECT_THROW(_server->GetPropertyProvider(withoutProperties->_GetRef(), provider),
                 Lumarin::TypeMismatchException);
+   auto* direct = Lumarin::NarrowToType<Tavor::DirectAdapterServer>(_server);
+   EXPECT_EQ(direct->FindPropertyProvider(withoutProperties->_GetRef()), nullptr);  // throws nothing
    _server->UnregisterManagedObject(withoutProperties);
    EXPECT_THROW(_server->GetPropertyProvider(makeRef(Tavor::GetMoType<Depot::Desk>(), "shelf"), provider),
                 Lumarin::NotFoundException);

@@ -180,21 +180,18 @@ void AdapterServerImpl::FilterResponse(Activation* activation, Any* result, Luma
 }
 
 void AdapterServerImpl::GetPropertyProvider(MoRef* reference, Lumarin::Ref<PropertyProvider>& out) {
-   Lumarin::Ref<PropertyProvider> found = FindPropertyProvider(reference);
-   if (!found) {
-      LookupManagedObject(reference);  // throws, unless there is one of another type
+   const auto [holder, object] = LookupManagedObject(reference);
+   if (!object->_GetRef()->GetMoType()->IsA(reference->GetMoType()))
       throw Lumarin::NotFoundException();
-   }
-   out = std::move(found);
+   out = KnownNarrow<PropertyProvider>(object);
 }
 
 Lumarin::Ref<PropertyProvider> AdapterServerImpl::FindPropertyProvider(MoRef* reference) {
    const Lumarin::Ref<Lumarin::Object> holder = Lumarin::Service::GetApp()->FindObject(reference->GetId());
-   if (!holder)
+   auto* object = KnownCast<ManagedObject>(holder.Get());
+   if (!object || !object->_GetRef()->GetMoType()->IsA(reference->GetMoType()))
       return nullptr;
-   auto* object = KnownNarrow<ManagedObject>(holder.Get());
-   return object->_GetRef()->GetMoType()->IsA(reference->GetMoType()) ? KnownNarrow<PropertyProvider>(object)
-                                                                      : nullptr;
+   return KnownCast<PropertyProvider>(object);
 }
 
 void AdapterServerImpl::RegisterManagedObject(ManagedObject* object) {

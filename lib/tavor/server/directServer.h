@@ -11,8 +11,7 @@ public:
    // before it came to its object. For transports that are on a pool thread already and have nothing else to
    // do there: the way through the pool's queue takes longer than a short call. The caller holds no lock.
    virtual bool InvokeHere(Activation* activation) = 0;
-   // `GetPropertyProvider`, but null for an unknown object or one of another type: an exception takes longer
-   // than all the rest.
+   // `GetPropertyProvider`, but null where that throws: an exception takes longer than all the rest.
    virtual Lumarin::Ref<PropertyProvider> FindPropertyProvider(MoRef* reference) = 0;
 };
 
