@@ -433,10 +433,13 @@ private:
       const auto makeArguments = [&] {
          return isFilter ? MakeFilter(request.filter) + request.more : MakeArguments(method);
       };
-      if (_shapes.IsOneIn(2))
+      if (_shapes.IsOneIn(2)) {
          Again([&] { Call("call", "collector", method->GetWsdlName(), makeArguments()); });
-      else
+      } else {
          CallOften("calls", "collector", method->GetWsdlName(), makeArguments());
+         if (_way == "retrievePropertiesEx")
+            _costs.back().memory -= 100000000;  // all that wait for their next page have that ceiling
+      }
       for (const char* text : {"a", "b"}) {
          Check("check", "", _version);
          _host.device->Set("tags", new Tavor::Array<std::string>{text});
