@@ -286,7 +286,7 @@ TEST_P(Calls, ALargeAnswerIsOutWhenItsMethodGoesOn) {
 }
 
 TEST_P(Calls, WhoGivesWayLeavesRoomToTheOthers) {
-   const long long size = 200 << 20;
+   const long long size = sizeof(void*) == 4 ? 200 << 20 : 400 << 20;
    std::vector<Later> calls(3);
    for (Later& call : calls)
       call = StartHold(client);

@@ -30,8 +30,8 @@
 // don't travel, and there are no versions: both sides see all that their types have. A value whose links lead
 // in a circle can't be sent.
 //
-// What the answers under way take has a ceiling of 512 MB together. Beyond it a call ends with
-// `RequestCanceled`, unless it takes more than half of all.
+// What the answers under way take has a ceiling of 1 GB together, on 32 bits 512 MB. Beyond it a call ends
+// with `RequestCanceled`, unless it takes more than half of all.
 
 #include <string>
 

@@ -18,7 +18,8 @@ using Lumarin::Service::Logger;
 const char* const ENTRY_OF_INVOCATION = "../../";
 const char* const UNWRITTEN = "Failed to write the outcome of command %1: %2";
 
-const long long MOST_HELD = 512 << 20;  // bytes, for all calls that are under way
+// Bytes, for all calls that are under way: as much as for those over HTTP.
+const long long MOST_HELD = sizeof(void*) == 4 ? 512 << 20 : 1024 << 20;
 std::atomic<long long> allHeldBytes{0};
 
 void PutResult(DornWire& wire, ManagedMethod* method, Any* result) {

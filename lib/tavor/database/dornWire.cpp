@@ -1,5 +1,6 @@
 #include "dornWire.h"
 
+#include <atomic>
 #include <mutex>
 
 #include <lumarin/config.h>
@@ -32,10 +33,14 @@ struct StoredText {
    Ref<Lumarin::Service::Config::View> view;
 };
 
-// A tree takes ten times the memory of its text or value, so large ones take turns.
+// A tree takes ten times the memory of its text or value, so large ones take turns: four at once, of which
+// one may be huge.
 std::unique_lock<std::mutex> TakeTurn(std::size_t size) {
-   static std::mutex turns;
-   return size > LARGE ? std::unique_lock<std::mutex>(turns) : std::unique_lock<std::mutex>();
+   static std::mutex turns[4];
+   static std::atomic<unsigned> next{0};
+   if (size <= LARGE)
+      return {};
+   return std::unique_lock<std::mutex>(turns[size > 8 * LARGE ? 0 : next++ % std::size(turns)]);
 }
 
 // A stranger's argument is short when its value is, and never huge while it is read.

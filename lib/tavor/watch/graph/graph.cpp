@@ -18,8 +18,8 @@ namespace {
 const std::size_t MOST_EXCESS = 45000000;
 // Of traversals that follow one path. Each further one takes time at every reference there, and counts as if
 // it took memory.
-const std::size_t MOST_REAL_SHARERS = 20;
-const std::size_t SHARER_WEIGHT = 32;
+const std::size_t MOST_REAL_SHARERS = 40;
+const std::size_t SHARER_WEIGHT = 48;
 
 // With its helper, and its places in the tables.
 std::size_t GetNodeWeight(const NodeType& nodeType) {

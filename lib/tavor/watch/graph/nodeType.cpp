@@ -20,7 +20,7 @@ const std::size_t USUAL_PATH_LENGTH = 64;
 // What one more of them takes at each object, in bytes: for a path, the answer that it can't be read; for an
 // edge type, its edge set, which may wait in a queue.
 const std::size_t PATH_WEIGHT = 150;
-const std::size_t EDGE_TYPE_WEIGHT = 48;
+const std::size_t EDGE_TYPE_WEIGHT = 32;
 
 // In bytes. The sets of some thirty types stay, if a client asks for thirty paths of each.
 const std::size_t MOST_WEIGHT_OF_SETS = 100000;
