@@ -167,7 +167,7 @@ void NodeType::Resolve(const NodeType* parent) {
    if (Has(F_ALL_PROPERTIES))
       AddAllProperties();
    SortPaths();
-   Summarize();
+   Summarize(parent);
    for (unsigned place = 0; place < _edgeTypes.size(); place++)
       for (const EdgeType* activator : _edgeTypes[place]->GetActivators())
          _activations.emplace_back(activator, place);
@@ -221,7 +221,16 @@ void NodeType::SortPaths() {
    _pathStarts.push_back(_edgeTypes.size());
 }
 
-void NodeType::Summarize() {
+void NodeType::Summarize(const NodeType* parent) {
+   if (Has(F_REPORTED_TYPE) || !_edgeTypes.empty())
+      _flags |= F_RELEVANT;
+   // There may be very many subtypes of which nothing more is asked.
+   if (parent && _reportedPaths == parent->_reportedPaths && _edgeTypes == parent->_edgeTypes) {
+      _flags |= parent->_flags & (F_REPORTED_PATHS | F_EDGE_PATHS | F_EDGE_ONLY_PATHS | F_NESTED_PATHS);
+      _properties = parent->_properties;
+      _excess = parent->_excess;
+      return;
+   }
    const PropertySet& paths = GetPropertySet();
    std::size_t parts = _edgeTypes.size();
    for (const PropertyPath& path : paths) {
@@ -239,8 +248,6 @@ void NodeType::Summarize() {
       _flags |= F_EDGE_PATHS;
    if (_reportedPaths.size() < paths.size())
       _flags |= F_EDGE_ONLY_PATHS;
-   if (Has(F_REPORTED_TYPE) || Has(F_EDGE_PATHS))
-      _flags |= F_RELEVANT;
 }
 
 }  // namespace PropertyProviderGraph

@@ -111,7 +111,7 @@ private:
    void Inherit(const NodeType& parent);
    void AddAllProperties();
    void SortPaths();
-   void Summarize();
+   void Summarize(const NodeType* parent);
 
    ManagedObjectType* const _type;
    Version* const _version;  // held by the rules
