@@ -433,13 +433,11 @@ private:
       const auto makeArguments = [&] {
          return isFilter ? MakeFilter(request.filter) + request.more : MakeArguments(method);
       };
-      if (_shapes.IsOneIn(2)) {
-         Again([&] { Call("call", "collector", method->GetWsdlName(), makeArguments()); });
-      } else {
-         CallOften("calls", "collector", method->GetWsdlName(), makeArguments());
-         if (_way == "retrievePropertiesEx")
-            _costs.back().memory -= 100000000;  // all that wait for their next page have that ceiling
-      }
+      const std::size_t set = _sent;
+      const int calls = _shapes.IsOneIn(2)
+                           ? Again([&] { Call("call", "collector", method->GetWsdlName(), makeArguments()); })
+                           : CallOften("calls", "collector", method->GetWsdlName(), makeArguments());
+      _sent += (calls - 1) * set;  // each filter watches all that was set, and there may be any number
       for (const char* text : {"a", "b"}) {
          Check("check", "", _version);
          _host.device->Set("tags", new Tavor::Array<std::string>{text});
@@ -512,7 +510,7 @@ private:
 
    // Plays the same choices a few times, with small differences, and lets the watchers look each time.
    template<class Request>
-   void Again(const Request& send) {
+   int Again(const Request& send) {
       const int rounds = _shapes.IsOneIn(12) ? 15 : 1 + _shapes.Choose(3);
       const std::size_t start = _shapes.position;
       for (_shapes.round = 0; _shapes.round < rounds; _shapes.round++) {
@@ -520,6 +518,7 @@ private:
          send();
          Watch();
       }
+      return rounds;
    }
 
    // Gives the device something to ask for, in the property that it returns.
@@ -587,8 +586,8 @@ private:
    }
 
    // What each of them leaves behind adds up.
-   void CallOften(const std::string& name, const std::string& target, const std::string& method,
-                  const std::string& arguments) {
+   int CallOften(const std::string& name, const std::string& target, const std::string& method,
+                 const std::string& arguments) {
       static constexpr int TIMES = 20;
       const std::string envelope = MakeEnvelope("", "", MakeCall(target, method, arguments));
       Step(name, TIMES * envelope.size(), [&] {
@@ -598,6 +597,9 @@ private:
          return received;
       });
       _costs.back().seconds /= TIMES;
+      if (method == "RetrievePropertiesEx")
+         _costs.back().memory -= 100000000;  // all that wait for their next page have that ceiling
+      return TIMES;
    }
 
    std::string SendSoap(const std::string& name, const std::string& envelope, std::size_t counted,

@@ -17,7 +17,9 @@ namespace Test {
 // Names a new tree, and is the path of a socket too.
 inline std::string MakeTreeName() {
    static std::atomic<int> count{0};
-   return "/tmp/dorn-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+   const std::string name = "/tmp/dorn-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+   unlink(name.c_str());  // an earlier process may have had this number, and been killed
+   return name;
 }
 
 inline Lumarin::Ref<Lumarin::Dorn::DornSvc> ConnectHere(const std::string& tree,
