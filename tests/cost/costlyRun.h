@@ -222,8 +222,8 @@ public:
       return signedCall.replace(start, valueEnd - start, info + VALUE + _holder.Sign(info));
    }
 
-   // It takes all that a server may hold for its clients together.
-   static constexpr std::size_t LONGEST_ANSWER = 25000000;
+   // Its objects take all that a server may hold for its clients together, and then its text.
+   static constexpr std::size_t LONGEST_ANSWER = 50000000;
 
    Tavor::Version* const older = Tavor::FindVersionByQadelName("cost.version.version1");
    Tavor::Version* const newer = Tavor::FindVersionByQadelName("cost.version.version2");
