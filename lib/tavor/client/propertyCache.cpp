@@ -91,8 +91,8 @@ Lumarin::RefVector<Change> SplitChange(MoRef* object, ManagedProperty* property,
    for (const auto& [paths, op] : lists) {
       for (const PropertyPath& path : paths) {
          Ref<Any> value;
-         if (op != Change::Op::Remove && !ExtractVisibleValueAtPropertyPathInt(
-                                            whole->GetVal(), property, path, nullptr, value, false, &walks)) {
+         if (op != Change::Op::Remove &&
+             !ExtractValueAtPropertyPath(whole->GetVal(), property, path, value, &walks)) {
             LUMARIN_LOG(logger, Logger::Warning, "Failed to find path %1 (%2) in %3:%4:\n%5", path,
                         static_cast<int>(op), object->GetId(), whole->GetName(),
                         PrintProperty(object, path, whole->GetVal()));

@@ -263,9 +263,7 @@ void PropertyProviderMixin::_RetrieveContents(const PropertySet& properties, Ref
          Ref<Any> part;
          if (IsWholeValue(*record, path))
             found->Append(new DynamicProperty(path, record->value));
-         else if (ExtractVisibleValueAtPropertyPathInt(record->value, record->property, path, nullptr, part,
-                                                       false, &walks) &&
-                  part)
+         else if (ExtractValueAtPropertyPath(record->value, record->property, path, part, &walks) && part)
             found->Append(new DynamicProperty(path, part));
       });
       ++record;

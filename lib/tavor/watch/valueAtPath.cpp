@@ -90,8 +90,8 @@ Ref<Any> TakeTypeAlong(Any* value, DataField* field) {
 }
 
 bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
-                                Ref<Any>& result) {
-   return ExtractVisibleValueAtPropertyPathInt(value, property, path, nullptr, result, false);
+                                Ref<Any>& result, PathWalks* walks) {
+   return ExtractVisibleValueAtPropertyPathInt(value, property, path, nullptr, result, false, walks);
 }
 
 bool ExtractVisibleValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,

@@ -37,6 +37,12 @@ private:
    PropertyPath _path;
 };
 
+// For those who follow many paths into values that stay as they are.
+struct PathWalks {
+   ItemIndex items;
+   DataField* field = nullptr;  // the last one that the latest path went through
+};
+
 // The part of `value`, the value of `property`, that the path names. Fields of subtypes are found, and where
 // any value is declared, the value's own type decides. An unset array reads as an empty one, a link as the
 // key of its target. A part keeps the whole alive as long as the thread's current activation lives.
@@ -44,17 +50,11 @@ private:
 // False when the walk ends early: at a key that no item has, with `result` as it was; at an unset value, with
 // that in `result`.
 bool ExtractValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
-                                Lumarin::Ref<Any>& result);
+                                Lumarin::Ref<Any>& result, PathWalks* walks = nullptr);
 
 // The same for a caller that speaks `version`; throws `InvisiblePropertyException`. Null sees everything.
 bool ExtractVisibleValueAtPropertyPath(Any* value, ManagedProperty* property, const PropertyPath& path,
                                        Version* version, Lumarin::Ref<Any>& result);
-
-// For those who follow many paths into values that stay as they are.
-struct PathWalks {
-   ItemIndex items;
-   DataField* field = nullptr;  // the last one that the latest path went through
-};
 
 // With `pathOnly` it only throws what the walk throws: `result` is left alone, and the answer is false.
 bool ExtractVisibleValueAtPropertyPathInt(Any* value, ManagedProperty* property, const PropertyPath& path,

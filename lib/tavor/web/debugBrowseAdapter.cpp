@@ -91,8 +91,7 @@ bool FindValue(ManagedObject* object, const PropertyPath& path, SecretScope& sco
    NarrowToType<PropertyProvider>(object)->_FetchPropertyPath(name, whole);
    PathWalks walks;  // round a circle of links, a path may lead through the same array thousands of times
    scope = FindScope(scope, property, whole, path, walks.items);
-   return scope.IsSecret() ||
-          ExtractVisibleValueAtPropertyPathInt(whole, property, path, nullptr, value, false, &walks);
+   return scope.IsSecret() || ExtractValueAtPropertyPath(whole, property, path, value, &walks);
 }
 
 class DebugBrowseAdapterImpl : public virtual DebugBrowseAdapter,
