@@ -8,7 +8,11 @@ namespace Tavor {
 namespace PropertyCollectorInt {
 
 bool UpdateComputer::HasNews(const GUReq* request, const FilterSet& triggered) const {
-   return request->_firstTime || !request->_wait || !triggered.empty() || request->_lastVersion != _version;
+   return NeedsFullScan(request) || !request->_wait || !triggered.empty();
+}
+
+bool UpdateComputer::NeedsFullScan(const GUReq* request) const {
+   return request->_firstTime || request->_lastVersion != _version;
 }
 
 void UpdateComputer::ComputeGUReq(GUReq* request, const FilterSet& filters, const FilterSet& triggered) {
@@ -44,7 +48,7 @@ void UpdateComputer::ContinueScan(GUReq* request) {
 
 void UpdateComputer::BeginScan(GUReq* request, const FilterSet& filters, const FilterSet& triggered) {
    ClearTruncation();
-   const bool isFull = request->_firstTime || request->_lastVersion != _version;
+   const bool isFull = NeedsFullScan(request);
    const FilterSet& scanned = isFull ? filters : triggered;
    const long long base = request->_from.base;
    for (FilterImpl* filter : scanned)

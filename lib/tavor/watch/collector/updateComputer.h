@@ -42,6 +42,7 @@ public:
    long long GetIncrementalScans() const { return _incrementalScans; }
 
 private:
+   bool NeedsFullScan(const GUReq* request) const;
    void ContinueScan(GUReq* request);
    void BeginScan(GUReq* request, const FilterSet& filters, const FilterSet& triggered);
    FilterSet::const_iterator Scan(GUReq* request, const FilterSet& filters);
