@@ -1,6 +1,7 @@
 #include "pathParts.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <cstring>
 
 #include <qadel/core/propertyCollector.h>
@@ -36,8 +37,12 @@ std::size_t CountCommonStart(std::string_view a, std::string_view b) {
    std::size_t count = 0;
    while (count + 32 <= most && std::memcmp(&a[count], &b[count], 32) == 0)
       count += 32;
-   while (count + 8 <= most && std::memcmp(&a[count], &b[count], 8) == 0)
-      count += 8;
+   for (std::uint64_t inA, inB; count + 8 <= most; count += 8) {
+      std::memcpy(&inA, &a[count], 8);
+      std::memcpy(&inB, &b[count], 8);
+      if (inA != inB)
+         return count + __builtin_ctzll(inA ^ inB) / 8;  // the first character is in the lowest bits
+   }
    while (count < most && a[count] == b[count])
       count++;
    return count;

@@ -122,9 +122,13 @@ private:
 
    // Whether a change above the path says it all. Each requested path gets its own answer, so with nested
    // ones only what lies at or below the nearest of them counts.
-   bool IsCovered(const PropertyPath& path) const {
-      if (!_nested)
-         return _changes.size() > 1 && _changes.HasContainingChange(path);
+   bool IsCovered(const PropertyPath& path) {
+      if (!_nested) {
+         if (IsBelow(path, _uncovered))
+            return true;
+         _uncovered = path;
+         return false;
+      }
       if (_requested.count(path))
          return false;
       const auto changed = FindAbove(_changes, path);
@@ -162,6 +166,7 @@ private:
    const bool _nested;  // some requested paths lie below others
    Version* const _version = GetCurrentActivation()->_version;
    PathWalks _walks;
+   std::string_view _uncovered;  // the latest such path
    PropertySet _toldWhole;
    const Ref<DataArray<Change>> _told = new DataArray<Change>();
    Ref<DataArray<MissingProperty>> _missing;

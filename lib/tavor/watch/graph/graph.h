@@ -38,8 +38,8 @@ namespace PropertyProviderGraph {
 // Where a helper reports what it has read of its object.
 class UpdateReceiver {
 public:
-   // The value at an edge path, or at one item of it. What is no reference and no array of them leads
-   // nowhere.
+   // The value at a path that was read. Edges and single items of them count; what is no reference and no
+   // array of them leads nowhere.
    virtual void PropertyChanged(const PropertyPath& path, Any* value) = 0;
    virtual void ManagedObjectDeleted() = 0;
 

@@ -122,13 +122,12 @@ bool NodeType::IsReported(const PropertyPath& path) const {
    return std::binary_search(_reportedPaths.begin(), _reportedPaths.end(), &path, IsLower);
 }
 
-bool NodeType::IsEdge(const PropertyPath& path, bool keyedElement) const {
-   return std::binary_search(_edgeTypes.begin(), _edgeTypes.end(), path, IsAtLowerPath()) ||
-          (keyedElement && EndsInStringKey(path) && IsEdge(path.Parent(), false));
+bool NodeType::IsEdge(const PropertyPath& path) const {
+   return std::binary_search(_edgeTypes.begin(), _edgeTypes.end(), path, IsAtLowerPath());
 }
 
 bool NodeType::IsEdgeOnly(const PropertyPath& path, bool keyedElement) const {
-   return (IsEdge(path, false) && !IsReported(path)) ||
+   return (IsEdge(path) && !IsReported(path)) ||
           (keyedElement && EndsInStringKey(path) && IsEdgeOnly(path.Parent(), false));
 }
 

@@ -88,8 +88,8 @@ public:
    std::size_t GetWeight() const;
 
    bool IsReported(const PropertyPath& path) const;
+   bool IsEdge(const PropertyPath& path) const;
    // With `keyedElement`, one item of an array of references counts like the array.
-   bool IsEdge(const PropertyPath& path, bool keyedElement) const;
    bool IsEdgeOnly(const PropertyPath& path, bool keyedElement) const;
 
    // While the rules are built:

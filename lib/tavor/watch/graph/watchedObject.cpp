@@ -242,8 +242,8 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    if (receiver) {
       const Answer& edges = reading->forEdges ? *reading->forEdges : answer;
       _edgeVersion = edges.version;
-      FollowEdges(edges.changes.Get(), *_nodeType, IsPartial(), *receiver);
-      FollowEdges(edges.missing.Get(), *_nodeType, IsPartial(), *receiver);
+      FollowEdges(edges.changes.Get(), *_nodeType, *receiver);
+      FollowEdges(edges.missing.Get(), *_nodeType, *receiver);
    }
 }
 
