@@ -62,6 +62,18 @@ TEST(PropertyPath, SortsRightBeforeWhatStandsBelowIt) {
    EXPECT_LT(PropertyPath("a.z[3].z").Compare(PropertyPath("a").NextSibling()), 0);
 }
 
+TEST(PropertyPath, SortsByTheFirstCharacterThatDiffersHoweverLongItIs) {
+   for (std::size_t length = 1; length <= 50; length++)
+      for (std::size_t first = 0; first < length; first++) {
+         PropertyPath low = std::string(length, 'm'), high = low;
+         high[first] = 'n';
+         if (first + 1 < length)
+            high[first + 1] = 'a';
+         EXPECT_LT(low.Compare(high), 0) << high;
+         EXPECT_GT(high.Compare(low), 0) << high;
+      }
+}
+
 TEST(PropertyPath, KnowsItsAncestors) {
    const PropertyPath path = "a.b[2].c";
    EXPECT_EQ(path.Parent(), "a.b[2]");

@@ -121,7 +121,8 @@ private:
    }
 
    // Whether a change above the path says it all. Each requested path gets its own answer, so with nested
-   // ones only what lies at or below the nearest of them counts.
+   // ones only what lies at or below the nearest of them counts. Without, no change lies below another,
+   // unless the caller was wrong about that.
    bool IsCovered(const PropertyPath& path) {
       if (!_nested) {
          if (IsBelow(path, _uncovered))

@@ -26,7 +26,7 @@ void ContentsRetriever::RetrievedObject::Update(bool inView, UpdateReceiver* rec
    if (!content)
       return;
    if (receiver)
-      FollowEdges(content->GetPropSet(), _nodeType, *receiver);
+      FollowEdges(content->GetPropSet(), _nodeType, false, *receiver);
    if (!inView)
       return;
    if (_nodeType.Has(NodeType::F_EDGE_ONLY_PATHS))

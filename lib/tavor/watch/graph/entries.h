@@ -30,13 +30,14 @@ inline Any* ValueOf(const MissingProperty*) {
    return nullptr;  // what can't be read leads nowhere
 }
 
-// Null is as good as an empty array.
+// `partial` says that items may be told without their array. Null is as good as an empty array.
 template<class Entry>
-void FollowEdges(const DataArray<Entry>* entries, const NodeType& nodeType, UpdateReceiver& receiver) {
+void FollowEdges(const DataArray<Entry>* entries, const NodeType& nodeType, bool partial,
+                 UpdateReceiver& receiver) {
    if (!entries || !nodeType.Has(NodeType::F_EDGE_PATHS))
       return;
    for (int i = entries->GetLength() - 1; i >= 0; i--)
-      receiver.PropertyChanged(PathOf(entries->GetAt(i)), ValueOf(entries->GetAt(i)));
+      receiver.PropertyChanged(PathOf(entries->GetAt(i)), ValueOf(entries->GetAt(i)), partial);
 }
 
 // The array itself if `isKept` holds for the paths of all its entries, else a new one with those for which it

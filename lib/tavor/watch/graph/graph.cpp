@@ -58,10 +58,10 @@ class Graph::Receiver final : public UpdateReceiver {
 public:
    Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
 
-   void PropertyChanged(const PropertyPath& path, Any* value) override {
+   void PropertyChanged(const PropertyPath& path, Any* value, bool partial) override {
       if (EdgeSet* set = _node.FindFirstEdgeSet(path))
          _graph.SetEdges(*set, value);
-      if (EndsInStringKey(path))
+      if (partial && EndsInStringKey(path))
          if (EdgeSet* set = _node.FindFirstEdgeSet(path.Parent()))
             _graph.SetEdge(*set, path, value);
    }

@@ -38,9 +38,9 @@ namespace PropertyProviderGraph {
 // Where a helper reports what it has read of its object.
 class UpdateReceiver {
 public:
-   // The value at a path that was read. Edges and single items of them count; what is no reference and no
-   // array of them leads nowhere.
-   virtual void PropertyChanged(const PropertyPath& path, Any* value) = 0;
+   // The value at a path that was read. Edges count, and with `partial` also single items of them: without,
+   // whoever tells an item tells its array, too. What is no reference and no array of them leads nowhere.
+   virtual void PropertyChanged(const PropertyPath& path, Any* value, bool partial) = 0;
    virtual void ManagedObjectDeleted() = 0;
 
 protected:

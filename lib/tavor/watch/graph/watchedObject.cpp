@@ -241,9 +241,10 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    RecordIfChanged(ToStatus(inView), answer.version);
    if (receiver) {
       const Answer& edges = reading->forEdges ? *reading->forEdges : answer;
+      const bool partial = IsPartial() && _edgeVersion > 0;  // a first answer tells everything
       _edgeVersion = edges.version;
-      FollowEdges(edges.changes.Get(), *_nodeType, *receiver);
-      FollowEdges(edges.missing.Get(), *_nodeType, *receiver);
+      FollowEdges(edges.changes.Get(), *_nodeType, partial, *receiver);
+      FollowEdges(edges.missing.Get(), *_nodeType, partial, *receiver);
    }
 }
 
