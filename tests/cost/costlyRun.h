@@ -434,8 +434,12 @@ private:
          return isFilter ? MakeFilter(request.filter) + request.more : MakeArguments(method);
       };
       const std::size_t set = _sent;
+      const auto call = [&] {
+         Call("call", "collector", method->GetWsdlName(), makeArguments());
+         _costs.back().sent = _sent;  // a retrieval looks at all that was set, and counts for the ceiling
+      };
       const int calls = _shapes.IsOneIn(2)
-                           ? Again([&] { Call("call", "collector", method->GetWsdlName(), makeArguments()); })
+                           ? Again(call)
                            : CallOften("calls", "collector", method->GetWsdlName(), makeArguments());
       _sent += (calls - 1) * set;  // each filter watches all that was set, and there may be any number
       for (const char* text : {"a", "b"}) {

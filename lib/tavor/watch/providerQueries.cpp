@@ -60,8 +60,9 @@ class ChangeTeller {
 public:
    typedef ChangeMap::const_iterator Position;
 
-   ChangeTeller(const ChangeMap& changes, const PropertySet& requested, bool nested)
-      : _changes(changes), _requested(requested), _nested(nested) {
+   // `isFirst` says that these are all the paths that the client asked for.
+   ChangeTeller(const ChangeMap& changes, const PropertySet& requested, bool nested, bool isFirst)
+      : _changes(changes), _requested(requested), _nested(nested), _isFirst(isFirst) {
       _told->Reserve(static_cast<int>(changes.size()));
    }
 
@@ -89,7 +90,8 @@ private:
             continue;
          hasOnlyGrown &= first->second == PropertyJournal::OP_ADD;
          const Ref<Change> change = TellChange(record, first->first, first->second);
-         const bool isPart = change && _walks.field && (_nested || !_requested.count(first->first));
+         const bool isPart =
+            change && _walks.field && !_isFirst && (_nested || !_requested.count(first->first));
          if (isPart && !parts.Add(change->GetVal(), _walks.field))
             return false;
       }
@@ -165,6 +167,7 @@ private:
    const ChangeMap& _changes;
    const PropertySet& _requested;
    const bool _nested;  // some requested paths lie below others
+   const bool _isFirst;
    Version* const _version = GetCurrentActivation()->_version;
    PathWalks _walks;
    std::string_view _uncovered;  // the latest such path
@@ -310,7 +313,7 @@ long long PropertyProviderMixin::_GetChanges(long long since, const PropertySet&
       return since;
    FinishReading(reader);
 
-   ChangeTeller teller(changeMap, properties, nested);
+   ChangeTeller teller(changeMap, properties, nested, since == 0);
    auto first = changeMap.cbegin();
    for (const PropInfo& record : reader.GetRecords()) {
       const auto last = std::next(first, record.changes);

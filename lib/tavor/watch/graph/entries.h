@@ -12,6 +12,7 @@
 namespace Tavor {
 namespace PropertyProviderGraph {
 
+typedef Core::PropertyCollector::Change Change;
 typedef Core::PropertyCollector::MissingProperty MissingProperty;
 
 template<class Entry>
@@ -22,12 +23,15 @@ inline const PropertyPath& PathOf(const MissingProperty* entry) {
    return entry->GetPath();
 }
 
-template<class Entry>
-Any* ValueOf(const Entry* entry) {
+// What isn't there or can't be read leads nowhere.
+inline Any* ValueOf(const DynamicProperty* entry) {
    return entry->GetVal();
 }
+inline Any* ValueOf(const Change* entry) {
+   return entry->GetOp() == Change::Op::IndirectRemove ? nullptr : entry->GetVal();
+}
 inline Any* ValueOf(const MissingProperty*) {
-   return nullptr;  // what can't be read leads nowhere
+   return nullptr;
 }
 
 // `partial` says that items may be told without their array. Null is as good as an empty array.
@@ -67,9 +71,10 @@ Lumarin::Ref<DataArray<Entry>> PruneEdgeOnly(DataArray<Entry>* entries, const No
       return entries;
    if (!nodeType.Has(NodeType::F_REPORTED_PATHS))
       return new DataArray<Entry>;
-   if (!partial || !nodeType.Has(NodeType::F_NESTED_PATHS))
-      return KeepEntries(entries,
-                         [&](const PropertyPath& path) { return !nodeType.IsEdgeOnly(path, partial); });
+   if (!partial)
+      return KeepEntries(entries, [&](const PropertyPath& path) { return nodeType.IsReported(path); });
+   if (!nodeType.Has(NodeType::F_NESTED_PATHS))
+      return KeepEntries(entries, [&](const PropertyPath& path) { return !nodeType.IsEdgeOnly(path); });
 
    // An edge may lie within a reported path. A change there is told, unless one above it has told it already.
    std::set<PropertyPath> told;

@@ -40,7 +40,7 @@ void LockUpdateStatus(Node& node) {
       node.helper.LockUpdateStatus();
 }
 
-// Other values do come: a response filter may have replaced it, or the path ended early at an unset array.
+// Other values do come: a response filter may have replaced it.
 template<class Visit>
 void VisitReferences(Any* value, const Visit& visit) {
    if (const auto* array = Lumarin::NarrowOrNull<DataArray<MoRef>>(value)) {
@@ -312,8 +312,7 @@ void Graph::SetEdges(EdgeSet& set, Any* value) {
 
 // The key of an item is the id of the object that it refers to.
 void Graph::SetEdge(EdgeSet& set, const PropertyPath& itemPath, Any* value) {
-   const Collection* unsetArray = Lumarin::NarrowOrNull<Collection>(value);  // where the path ended
-   if (!value || (unsetArray && unsetArray->IsEmpty())) {
+   if (!value) {
       const Node* target = _nodes.Find(itemPath.GetStringKey(itemPath.LastPos()));
       if (Edge* edge = target ? set.FindEdgeTo(*target) : nullptr)
          RemoveEdge(edge);

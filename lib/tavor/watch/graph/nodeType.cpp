@@ -126,9 +126,8 @@ bool NodeType::IsEdge(const PropertyPath& path) const {
    return std::binary_search(_edgeTypes.begin(), _edgeTypes.end(), path, IsAtLowerPath());
 }
 
-bool NodeType::IsEdgeOnly(const PropertyPath& path, bool keyedElement) const {
-   return (IsEdge(path) && !IsReported(path)) ||
-          (keyedElement && EndsInStringKey(path) && IsEdgeOnly(path.Parent(), false));
+bool NodeType::IsEdgeOnly(const PropertyPath& path) const {
+   return IsEdge(path) ? !IsReported(path) : EndsInStringKey(path) && IsEdgeOnly(path.Parent());
 }
 
 void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
@@ -226,6 +225,7 @@ void NodeType::Summarize(const NodeType* parent) {
    // There may be very many subtypes of which nothing more is asked.
    if (parent && _reportedPaths == parent->_reportedPaths && _edgeTypes == parent->_edgeTypes) {
       _flags |= parent->_flags & (F_REPORTED_PATHS | F_EDGE_PATHS | F_EDGE_ONLY_PATHS | F_NESTED_PATHS);
+      _firstAlike = parent->_firstAlike;
       _properties = parent->_properties;
       _excess = parent->_excess;
       return;

@@ -70,8 +70,8 @@ public:
       return type == _type || (!Has(F_VARIED) && type->IsA(_type));
    }
    // Reported paths and edges alike. Both sets are good until one of any type is asked for.
-   const PropertySet& GetPropertySet() const { return _propertySets.Get(*this, false); }
-   const PropertySet& GetEdgeSet() const { return _propertySets.Get(*this, true); }
+   const PropertySet& GetPropertySet() const { return _propertySets.Get(*_firstAlike, false); }
+   const PropertySet& GetEdgeSet() const { return _propertySets.Get(*_firstAlike, true); }
    // The top-level ones that the paths begin with.
    const PropertySet& GetProperties() const { return _properties; }
    // Its own and those that it inherits, sorted by path, and at the same path by their addresses.
@@ -89,8 +89,8 @@ public:
 
    bool IsReported(const PropertyPath& path) const;
    bool IsEdge(const PropertyPath& path) const;
-   // With `keyedElement`, one item of an array of references counts like the array.
-   bool IsEdgeOnly(const PropertyPath& path, bool keyedElement) const;
+   // An item of an array of references counts like the array.
+   bool IsEdgeOnly(const PropertyPath& path) const;
 
    // While the rules are built:
    void SetIsVaried() { _flags |= F_VARIED; }
@@ -114,7 +114,8 @@ private:
    void Summarize(const NodeType* parent);
 
    ManagedObjectType* const _type;
-   Version* const _version;  // held by the rules
+   Version* const _version;             // held by the rules
+   const NodeType* _firstAlike = this;  // the highest base with the same paths
    PropertySets& _propertySets;
    unsigned _flags = 0;
    std::set<PropertyPath> _ownPaths;                 // what the specs ask of this very type

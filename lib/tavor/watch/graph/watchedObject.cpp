@@ -234,9 +234,15 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    }
 
    const Answer& answer = reading->answer;
-   if (needsValues && (answer.changes || answer.missing))
-      _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
    _isWhole = reading->isWhole;
+   if (needsValues && (answer.changes || answer.missing)) {
+      _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
+      if (_nodeType->Has(NodeType::F_EDGE_ONLY_PATHS)) {
+         const bool partial = IsPartial() && !_isWhole;
+         _update->SetChangeSet(PruneEdgeOnly(_update->GetChangeSet(), *_nodeType, partial));
+         _update->SetMissingSet(PruneEdgeOnly(_update->GetMissingSet(), *_nodeType, partial));
+      }
+   }
    // Also if nothing has changed for this client: the history may have later states, from answers to others.
    RecordIfChanged(ToStatus(inView), answer.version);
    if (receiver) {
@@ -285,10 +291,6 @@ void WatchedObject::TellValues(Ref<ObjectUpdate> update, bool wasInView) {
    if (!update)
       update = new ObjectUpdate(ObjectUpdate::Kind::Enter, _object, nullptr, nullptr);
    update->SetKind(wasInView ? ObjectUpdate::Kind::Modify : ObjectUpdate::Kind::Enter);
-   if (_nodeType->Has(NodeType::F_EDGE_ONLY_PATHS)) {
-      update->SetChangeSet(PruneEdgeOnly(update->GetChangeSet(), *_nodeType, IsPartial()));
-      update->SetMissingSet(PruneEdgeOnly(update->GetMissingSet(), *_nodeType, IsPartial()));
-   }
    if (!wasInView || !update->GetChangeSet()->IsEmpty() || !update->GetMissingSet()->IsEmpty())
       _checker.AppendObjectUpdate(update);
 }
