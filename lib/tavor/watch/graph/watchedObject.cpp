@@ -30,7 +30,7 @@ std::string PropertyOf(const Entry* entry) {
    return std::string(GetTopLevelName(PathOf(entry)));
 }
 
-bool HasChangeIn(const PropertySet& properties, const DataArray<Core::PropertyCollector::Change>* changes) {
+bool HasChangeIn(const PropertySet& properties, const DataArray<Change>* changes) {
    for (int i = 0; changes && i < changes->GetLength(); i++)
       if (properties.count(PropertyOf(changes->GetAt(i))))
          return true;
@@ -46,7 +46,7 @@ VersionHistory::Status ToStatus(bool inView) {
 // Both arrays are null when nothing has changed.
 struct WatchedObject::Answer {
    long long version;
-   Ref<DataArray<Core::PropertyCollector::Change>> changes;
+   Ref<DataArray<Change>> changes;
    Ref<DataArray<MissingProperty>> missing;
 };
 
@@ -236,12 +236,10 @@ void WatchedObject::Update(bool inView, UpdateReceiver* receiver) {
    const Answer& answer = reading->answer;
    _isWhole = reading->isWhole;
    if (needsValues && (answer.changes || answer.missing)) {
+      const bool partial = IsPartial() && !_isWhole;
       _update = new ObjectUpdate(ObjectUpdate::Kind::Modify, _object, answer.changes, answer.missing);
-      if (_nodeType->Has(NodeType::F_EDGE_ONLY_PATHS)) {
-         const bool partial = IsPartial() && !_isWhole;
-         _update->SetChangeSet(PruneEdgeOnly(_update->GetChangeSet(), *_nodeType, partial));
-         _update->SetMissingSet(PruneEdgeOnly(_update->GetMissingSet(), *_nodeType, partial));
-      }
+      _update->SetChangeSet(PruneEdgeOnly(_update->GetChangeSet(), *_nodeType, partial));
+      _update->SetMissingSet(PruneEdgeOnly(_update->GetMissingSet(), *_nodeType, partial));
    }
    // Also if nothing has changed for this client: the history may have later states, from answers to others.
    RecordIfChanged(ToStatus(inView), answer.version);
