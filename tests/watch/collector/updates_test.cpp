@@ -293,11 +293,25 @@ TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
       const long long most = std::exchange(_client->mostHeldBytes, 70000);
       const ReplyRef gone = call();
       EXPECT_EQ(Told(gone), "RequestCanceled");
-      EXPECT_LT(gone->GetHeldBytes(), 150000);
+      EXPECT_LT(gone->GetHeldBytes(), whole->GetHeldBytes() / 2);
       _client->mostHeldBytes = most;
       EXPECT_THAT(Told(call()),
                   testing::EndsWith(told.substr(told.find(' '))));  // perhaps in a later version
    }
+}
+
+TEST_F(UpdatesTest, WhatOneObjectRefersToCountsWhileItIsFound) {
+   const Ref<Tavor::DataArray<MoRef>> absent(new Tavor::DataArray<MoRef>());
+   for (int i = 0; i < 5000; i++)
+      absent->Append(_network.To("absent" + std::to_string(i)));
+   _network.Find("d1")->Set("members", absent);
+   const Ref<Collector::FilterSpec> spec =
+      Spec({Report(DEVICE, {"name"})}, {From(_network.To("d1"), {Follow("", DEVICE, "members")})});
+   EXPECT_GT(_client->Retrieve(spec)->GetHeldBytes(), 500000);
+   _client->mostHeldBytes = 100000;
+   const ReplyRef gone = _client->Retrieve(spec);
+   EXPECT_EQ(Told(gone), "RequestCanceled");
+   EXPECT_LT(gone->GetHeldBytes(), 200000);
 }
 
 // What its filter has found stays without it.

@@ -47,9 +47,8 @@ bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
    if (_next)
       _page->Append(std::exchange(_next, nullptr));
    for (bool goesOn = true; goesOn && !_next;) {
-      const long long before = _graph->GetWeight();
       goesOn = _graph->DoNextUpdate();
-      _pageSize.Add(_graph->GetWeight() - before);
+      CountGraph();
    }
    page = std::move(_page);
    return !_next;
@@ -59,8 +58,15 @@ std::size_t ContentsRetriever::GetWeight() const {
    return _rules->GetWeight() + (_graph ? _graph->GetWeight() : 0) + EstimateAnySize(_next, false);
 }
 
+// One step may find very many objects, so these count one by one.
 NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool) {
+   if (_graph)
+      CountGraph();
    return &_objects.emplace_back(*this, object, nodeType);
+}
+
+void ContentsRetriever::CountGraph() {
+   _pageSize.Add(_graph->GetWeight() - std::exchange(_countedWeight, _graph->GetWeight()));
 }
 
 void ContentsRetriever::AppendContent(ObjectContent* content) {

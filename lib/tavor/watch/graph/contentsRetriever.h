@@ -55,6 +55,7 @@ private:
    };
 
    NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) override;
+   void CountGraph();
    void AppendContent(ObjectContent* content);
 
    const Lumarin::Ref<AdapterServer> _adapterServer;
@@ -64,6 +65,7 @@ private:
    std::unique_ptr<Graph> _graph;                 // from the first page on
    Lumarin::Ref<DataArray<ObjectContent>> _page;  // while it is filled
    AnswerSize _pageSize;
+   long long _countedWeight = 0;  // of the graph
    // The first of the next page, which shows that there is one. No step of the graph gives more.
    Lumarin::Ref<ObjectContent> _next;
 };
