@@ -58,7 +58,8 @@ std::size_t ContentsRetriever::GetWeight() const {
    return _rules->GetWeight() + (_graph ? _graph->GetWeight() : 0) + EstimateAnySize(_next, false);
 }
 
-// One step may find very many objects, so these count one by one.
+// One step may find very many objects, so these count one by one. The roots are there before the graph is,
+// and count with its first step.
 NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool) {
    if (_graph)
       CountGraph();
