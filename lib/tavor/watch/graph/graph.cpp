@@ -22,8 +22,8 @@ const std::size_t MOST_REAL_SHARERS = 40;
 const std::size_t SHARER_WEIGHT = 48;
 
 // With its helper, and its places in the tables.
-std::size_t GetNodeWeight(const NodeType& nodeType) {
-   return 2 * sizeof(Node) + nodeType.GetEdgeTypes().size() * sizeof(EdgeSet);
+std::size_t GetNodeWeight(const Node& node) {
+   return 2 * sizeof(Node) + node.GetEdgeSets().size() * sizeof(EdgeSet);
 }
 
 std::size_t GetEdgeExcess(const EdgeSet& set) {
@@ -38,6 +38,16 @@ bool BringsIntoView(const EdgeType* edgeType, const Node& node) {
 void LockUpdateStatus(Node& node) {
    if (node.Set(Node::F_UPDATE_STATUS_LOCKED))
       node.helper.LockUpdateStatus();
+}
+
+bool LeadsNowhere(Any* value) {
+   const Collection* array = Lumarin::NarrowOrNull<Collection>(value);
+   return array ? array->IsEmpty() : !value;
+}
+
+// Whether an activation that the set passes on stands for the pass. Else its edges may yet go.
+bool IsFinal(const EdgeSet& set) {
+   return set.isFinal && set.node->HasAny(Node::F_UPDATED);
 }
 
 // Other values do come: a response filter may have replaced it.
@@ -59,10 +69,12 @@ public:
    Receiver(Graph& graph, Node& node) : _graph(graph), _node(node) {}
 
    void PropertyChanged(const PropertyPath& path, Any* value, bool partial) override {
-      if (EdgeSet* set = _node.FindFirstEdgeSet(path))
+      if (!_node.edgeSets && LeadsNowhere(value))
+         return;
+      if (EdgeSet* set = _graph.FindFirstEdgeSet(_node, path))
          _graph.SetEdges(*set, value);
       if (partial && EndsInStringKey(path))
-         if (EdgeSet* set = _node.FindFirstEdgeSet(path.Parent()))
+         if (EdgeSet* set = _graph.FindFirstEdgeSet(_node, path.Parent()))
             _graph.SetEdge(*set, path, value);
    }
 
@@ -85,10 +97,10 @@ void Graph::AddExcess(std::size_t excess) {
 }
 
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
-   _weight += GetNodeWeight(nodeType);
    AddExcess(nodeType.GetExcess());
    NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
    Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
+   _weight += GetNodeWeight(node);
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))
       node.Set(Node::F_FIXED_VIEW);
    return node;
@@ -96,7 +108,7 @@ Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
 
 void Graph::ReleaseNode(Node& node) {
    node.helper.Release();
-   _weight -= GetNodeWeight(node.type);
+   _weight -= GetNodeWeight(node);
    _excess -= node.type.GetExcess();
    _nodes.Erase(node);
 }
@@ -110,13 +122,34 @@ void Graph::ActivateRoot(MoRef* object, bool isReported) {
       node.Set(Node::F_IN_VIEW);
       node.viewCount = 1;
    }
+   ScheduleUpdate(node);
+}
+
+// The first at this path; null where no edge type follows it.
+EdgeSet* Graph::FindFirstEdgeSet(Node& node, const PropertyPath& path) {
+   const auto [first, end] = node.type.GetEdgeTypesAt(path);
+   if (first == end)
+      return nullptr;
+   if (!node.edgeSets)
+      MakeEdgeSets(node);
+   return &node.edgeSets[first];
+}
+
+// Catches up on all that has activated them.
+void Graph::MakeEdgeSets(Node& node) {
+   _weight -= GetNodeWeight(node);
+   node.MakeEdgeSets();
+   _weight += GetNodeWeight(node);
    for (EdgeSet& set : node.GetEdgeSets()) {
-      if (set.GetEdgeType()->IsActivatedByRoot(object)) {
+      if (node.HasAny(Node::F_ROOT) && set.GetEdgeType()->IsActivatedByRoot(node.object)) {
          set.isActivatedByRoot = true;
          IncActivation(set, true);
       }
    }
-   ScheduleUpdate(node);
+   for (const Edge* edge = node.firstIncoming; edge; edge = edge->incoming.next)
+      for (const EdgeSet& from : edge->from.GetSharers())
+         if (from.isOpen)
+            IncreaseActivations(node, from);
 }
 
 bool Graph::DoNextUpdate() {
@@ -171,17 +204,20 @@ void Graph::UpdateView(Node& node) {
 }
 
 void Graph::IncreaseActivation(Node& node, const EdgeSet& from) {
-   const EdgeType* edgeType = from.GetEdgeType();
-   const bool isFinal = from.isFinal && from.node->HasAny(Node::F_UPDATED);  // else the edge may yet go
    node.activation++;
-   if (BringsIntoView(edgeType, node)) {
-      const bool isSure = isFinal && node.Set(Node::F_VIEW_STATUS_LOCKED);
+   if (BringsIntoView(from.GetEdgeType(), node)) {
+      const bool isSure = IsFinal(from) && node.Set(Node::F_VIEW_STATUS_LOCKED);
       if (++node.viewCount == 1 || isSure)
          _viewQueue.Push(&node);
    }
    ScheduleUpdate(node);
-   for (const auto& [activator, place] : node.type.GetActivationsBy(edgeType))
-      IncActivation(node.edgeSets[place], isFinal);
+   if (node.edgeSets)
+      IncreaseActivations(node, from);
+}
+
+void Graph::IncreaseActivations(Node& node, const EdgeSet& from) {
+   for (const auto& [activator, place] : node.type.GetActivationsBy(from.GetEdgeType()))
+      IncActivation(node.edgeSets[place], IsFinal(from));
 }
 
 void Graph::IncActivation(EdgeSet& set, bool isFinal) {
@@ -197,8 +233,9 @@ void Graph::DecreaseActivation(Node& node, const EdgeSet& from) {
    const bool isOutOfView = BringsIntoView(edgeType, node) && --node.viewCount == 0;
    if (--node.activation == 0 || isOutOfView)
       _weakenedNodes.Push(&node);
-   for (const auto& [activator, place] : node.type.GetActivationsBy(edgeType))
-      DecActivation(node.edgeSets[place]);
+   if (node.edgeSets)
+      for (const auto& [activator, place] : node.type.GetActivationsBy(edgeType))
+         DecActivation(node.edgeSets[place]);
 }
 
 void Graph::DecActivation(EdgeSet& set) {

@@ -107,6 +107,8 @@ private:
    Node& CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot);
    void ReleaseNode(Node& node);
    void ActivateRoot(MoRef* object, bool isReported);
+   EdgeSet* FindFirstEdgeSet(Node& node, const PropertyPath& path);
+   void MakeEdgeSets(Node& node);
    void ScheduleUpdate(Node& node);
    void Update(Node& node);
    void UpdateView(Node& node);
@@ -114,6 +116,7 @@ private:
    // These only count; what follows from it waits in the queues. `from` is one of the sets that share the
    // edge to the node.
    void IncreaseActivation(Node& node, const EdgeSet& from);
+   void IncreaseActivations(Node& node, const EdgeSet& from);
    void IncActivation(EdgeSet& set, bool isFinal);
    void DecreaseActivation(Node& node, const EdgeSet& from);
    void DecActivation(EdgeSet& set);

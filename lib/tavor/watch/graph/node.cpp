@@ -54,10 +54,10 @@ EdgeSet* EdgeSet::FindSharer(const EdgeType* edgeType) const {
 }
 
 Node::Node(MoRef* object, const NodeType& type, NodeHelper& helper)
-   : object(object),
-     type(type),
-     helper(helper),
-     edgeSets(type.GetEdgeTypes().empty() ? nullptr : new EdgeSet[type.GetEdgeTypes().size()]) {
+   : object(object), type(type), helper(helper) {}
+
+void Node::MakeEdgeSets() {
+   edgeSets.reset(new EdgeSet[type.GetEdgeTypes().size()]);
    for (EdgeSet& set : GetEdgeSets())
       set.node = this;
 }

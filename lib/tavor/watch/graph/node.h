@@ -88,13 +88,9 @@ struct Node {
    Node(MoRef* object, const NodeType& type, NodeHelper& helper);
 
    const std::string& GetId() const { return object->GetId(); }
-   // The first at this path; null where no edge type follows it.
-   EdgeSet* FindFirstEdgeSet(const PropertyPath& path) const {
-      const auto [first, end] = type.GetEdgeTypesAt(path);
-      return first == end ? nullptr : &edgeSets[first];
-   }
+   void MakeEdgeSets();
    boost::iterator_range<EdgeSet*> GetEdgeSets() const {
-      return {edgeSets.get(), edgeSets.get() + type.GetEdgeTypes().size()};
+      return {edgeSets.get(), edgeSets.get() + (edgeSets ? type.GetEdgeTypes().size() : 0)};
    }
    bool HasAny(unsigned wanted) const { return (flags & wanted) != 0; }
    // False if it was set already.
@@ -108,7 +104,7 @@ struct Node {
    const Lumarin::Ref<MoRef> object;
    const NodeType& type;
    NodeHelper& helper;
-   const std::unique_ptr<EdgeSet[]> edgeSets;
+   std::unique_ptr<EdgeSet[]> edgeSets;  // null until it refers to something: most objects never do
    Edge* firstIncoming = nullptr;
    unsigned activation = 0;  // 1 for a root, and 1 for each open set of each edge that leads here
    unsigned viewCount = 0;   // those of them that bring it into view
