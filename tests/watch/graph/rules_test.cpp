@@ -297,6 +297,23 @@ TEST_F(RulesTest, FewTraversalsMayFollowReferencesToNowhere) {
    EXPECT_EQ(filter.Compute(1, 2)->GetObjectSet()->GetLength(), 20000);
 }
 
+TEST_F(RulesTest, TraversalsTakeNoMemoryAtObjectsThatReferToNothing) {
+   std::vector<std::string> all;
+   for (int i = 0; i < 4000; i++)
+      all.push_back((i % 2 ? "gone " : "bare ") + std::to_string(i));
+   for (int i = 0; i < 4000; i += 2)
+      Add(all[i]);
+   Add("rack", all);
+   const auto measure = [&](int traversals) {
+      PlainFilter filter(_server, Compile(MakeRing(traversals)));
+      MemoryMeter::Restart();
+      EXPECT_EQ(filter.Compute(0, 1)->GetObjectSet()->GetLength(), 2000);
+      return MemoryMeter::GetPeak();
+   };
+   const auto ofOne = measure(1);
+   EXPECT_LT(measure(150), 1.5 * ofOne);
+}
+
 // They count once, also if they refer to nothing themselves.
 TEST_F(RulesTest, WhatIsListedBeforeItComesDoesntAddUp) {
    Selections ring;

@@ -149,7 +149,7 @@ void Graph::MakeEdgeSets(Node& node) {
    for (const Edge* edge = node.firstIncoming; edge; edge = edge->incoming.next)
       for (const EdgeSet& from : edge->from.GetSharers())
          if (from.isOpen)
-            IncreaseActivations(node, from);
+            ActivateEdgeSets(node, from);
 }
 
 bool Graph::DoNextUpdate() {
@@ -212,10 +212,10 @@ void Graph::IncreaseActivation(Node& node, const EdgeSet& from) {
    }
    ScheduleUpdate(node);
    if (node.edgeSets)
-      IncreaseActivations(node, from);
+      ActivateEdgeSets(node, from);
 }
 
-void Graph::IncreaseActivations(Node& node, const EdgeSet& from) {
+void Graph::ActivateEdgeSets(Node& node, const EdgeSet& from) {
    for (const auto& [activator, place] : node.type.GetActivationsBy(from.GetEdgeType()))
       IncActivation(node.edgeSets[place], IsFinal(from));
 }

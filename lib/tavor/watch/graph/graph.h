@@ -116,7 +116,7 @@ private:
    // These only count; what follows from it waits in the queues. `from` is one of the sets that share the
    // edge to the node.
    void IncreaseActivation(Node& node, const EdgeSet& from);
-   void IncreaseActivations(Node& node, const EdgeSet& from);
+   void ActivateEdgeSets(Node& node, const EdgeSet& from);
    void IncActivation(EdgeSet& set, bool isFinal);
    void DecreaseActivation(Node& node, const EdgeSet& from);
    void DecActivation(EdgeSet& set);

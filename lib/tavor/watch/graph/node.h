@@ -3,9 +3,9 @@
 // What a graph is made of; graph.h has the words. There is one of each for nearly every watched object, so
 // they are kept small.
 //
-// A node owns an edge set for each edge type of its type; edges lie in the graph's memory. Edge types that
-// follow the same path share their edges, which the first of their sets has. It has them whether a set is
-// active or not; only an active one passes activation on.
+// A node that refers to something owns an edge set for each edge type of its type; edges lie in the graph's
+// memory. Edge types that follow the same path share their edges, which the first of their sets has. It has
+// them whether a set is active or not; only an active one passes activation on.
 
 #include <memory>
 

@@ -17,8 +17,8 @@ const std::size_t MOST_REAL_PARTS = 256;
 const std::size_t MOST_REAL_EDGE_TYPES = 64;
 const std::size_t USUAL_PATH_LENGTH = 64;
 
-// What one more of them takes at each object, in bytes: for a path, the answer that it can't be read; for an
-// edge type, its edge set, which may wait in a queue.
+// What one more of them may take at each object, in bytes: for a path, the answer that it can't be read; for
+// an edge type, its edge set, which may wait in a queue.
 const std::size_t PATH_WEIGHT = 150;
 const std::size_t EDGE_TYPE_WEIGHT = 32;
 
