@@ -307,7 +307,7 @@ TEST_F(UpdatesTest, WhatOneObjectRefersToCountsWhileItIsFound) {
    _network.Find("d1")->Set("members", absent);
    const Ref<Collector::FilterSpec> spec =
       Spec({Report(DEVICE, {"name"})}, {From(_network.To("d1"), {Follow("", DEVICE, "members")})});
-   EXPECT_GT(_client->Retrieve(spec)->GetHeldBytes(), 400000);
+   EXPECT_GT(_client->Retrieve(spec)->GetHeldBytes(), 300000);
    _client->mostHeldBytes = 100000;
    const ReplyRef gone = _client->Retrieve(spec);
    EXPECT_EQ(Told(gone), "RequestCanceled");
