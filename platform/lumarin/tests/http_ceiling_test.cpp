@@ -234,6 +234,8 @@ TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
       pause();
    }
    Sleep(2500);
+   for (int i = 0; i < 40 && few.CountFree() < few.Get() / 8; i++)
+      Sleep(50);  // a client who has just come takes one before he is hung up on
    EXPECT_GE(few.CountFree(), few.Get() / 8);
    kill(child, SIGKILL);
    waitpid(child, nullptr, 0);
