@@ -293,7 +293,7 @@ TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
       const long long most = std::exchange(_client->mostHeldBytes, 70000);
       const ReplyRef gone = call();
       EXPECT_EQ(Told(gone), "RequestCanceled");
-      EXPECT_LT(gone->GetHeldBytes(), whole->GetHeldBytes() / 2);
+      EXPECT_LT(gone->GetHeldBytes(), 150000);
       _client->mostHeldBytes = most;
       EXPECT_THAT(Told(call()),
                   testing::EndsWith(told.substr(told.find(' '))));  // perhaps in a later version

@@ -48,7 +48,7 @@ bool ContentsRetriever::GetContents(Ref<DataArray<ObjectContent>>& page) {
       _page->Append(std::exchange(_next, nullptr));
    for (bool goesOn = true; goesOn && !_next;) {
       goesOn = _graph->DoNextUpdate();
-      CountGraph();
+      Count(*_graph);
    }
    page = std::move(_page);
    return !_next;
@@ -58,16 +58,15 @@ std::size_t ContentsRetriever::GetWeight() const {
    return _rules->GetWeight() + (_graph ? _graph->GetWeight() : 0) + EstimateAnySize(_next, false);
 }
 
-// One step may find very many objects, so these count one by one. The roots are there before the graph is,
-// and count with its first step.
-NodeHelper* ContentsRetriever::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool) {
-   if (_graph)
-      CountGraph();
+// One step may find very many objects, so these count one by one.
+NodeHelper* ContentsRetriever::MakeNodeHelper(const Graph& graph, MoRef* object, const NodeType& nodeType,
+                                              bool) {
+   Count(graph);
    return &_objects.emplace_back(*this, object, nodeType);
 }
 
-void ContentsRetriever::CountGraph() {
-   _pageSize.Add(_graph->GetWeight() - std::exchange(_countedWeight, _graph->GetWeight()));
+void ContentsRetriever::Count(const Graph& graph) {
+   _pageSize.Add(graph.GetWeight() - std::exchange(_countedWeight, graph.GetWeight()));
 }
 
 void ContentsRetriever::AppendContent(ObjectContent* content) {

@@ -54,8 +54,9 @@ private:
       const NodeType& _nodeType;
    };
 
-   NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) override;
-   void CountGraph();
+   NodeHelper* MakeNodeHelper(const Graph& graph, MoRef* object, const NodeType& nodeType,
+                              bool isRoot) override;
+   void Count(const Graph& graph);
    void AppendContent(ObjectContent* content);
 
    const Lumarin::Ref<AdapterServer> _adapterServer;

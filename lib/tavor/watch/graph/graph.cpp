@@ -98,7 +98,7 @@ void Graph::AddExcess(std::size_t excess) {
 
 Node& Graph::CreateNode(MoRef* object, const NodeType& nodeType, bool isRoot) {
    AddExcess(nodeType.GetExcess());
-   NodeHelper* helper = _factory.MakeNodeHelper(object, nodeType, isRoot);
+   NodeHelper* helper = _factory.MakeNodeHelper(*this, object, nodeType, isRoot);
    Node& node = _nodes.Insert(std::make_unique<Node>(object, nodeType, *helper));
    _weight += GetNodeWeight(node);
    if (!nodeType.Has(NodeType::F_REPORTED_TYPE))

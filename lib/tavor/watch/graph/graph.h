@@ -66,10 +66,13 @@ protected:
    ~NodeHelper() {}
 };
 
+class Graph;
+
 class NodeHelperFactory {
 public:
-   // The factory keeps the helper.
-   virtual NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) = 0;
+   // The factory keeps the helper. The graph may still be in the making.
+   virtual NodeHelper* MakeNodeHelper(const Graph& graph, MoRef* object, const NodeType& nodeType,
+                                      bool isRoot) = 0;
 
 protected:
    ~NodeHelperFactory() {}

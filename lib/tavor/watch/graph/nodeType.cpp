@@ -122,12 +122,9 @@ bool NodeType::IsReported(const PropertyPath& path) const {
    return std::binary_search(_reportedPaths.begin(), _reportedPaths.end(), &path, IsLower);
 }
 
-bool NodeType::IsEdge(const PropertyPath& path) const {
-   return std::binary_search(_edgeTypes.begin(), _edgeTypes.end(), path, IsAtLowerPath());
-}
-
 bool NodeType::IsEdgeOnly(const PropertyPath& path) const {
-   return IsEdge(path) ? !IsReported(path) : EndsInStringKey(path) && IsEdgeOnly(path.Parent());
+   const auto [first, end] = GetEdgeTypesAt(path);
+   return first != end ? !IsReported(path) : EndsInStringKey(path) && IsEdgeOnly(path.Parent());
 }
 
 void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {

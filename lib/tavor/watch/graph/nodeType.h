@@ -88,7 +88,6 @@ public:
    std::size_t GetWeight() const;
 
    bool IsReported(const PropertyPath& path) const;
-   bool IsEdge(const PropertyPath& path) const;
    // An item of an array of references counts like the array.
    bool IsEdgeOnly(const PropertyPath& path) const;
 

@@ -74,7 +74,8 @@ void UpdateChecker::FlushUpdates() {
    _overflowedUpdates.Clear();
 }
 
-NodeHelper* UpdateChecker::MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) {
+NodeHelper* UpdateChecker::MakeNodeHelper(const Graph&, MoRef* object, const NodeType& nodeType,
+                                          bool isRoot) {
    if (WatchedObject* known = _objects.Find(object->GetId())) {
       LUMARIN_ASSERT(known->IsReleased(), "helper->_isReleased",
                      "lib/tavor/propertyProviderGraph/UpdateChecker");

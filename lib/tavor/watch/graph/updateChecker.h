@@ -70,7 +70,8 @@ private:
    typedef Core::PropertyCollector::ObjectUpdate ObjectUpdate;
    typedef boost::intrusive::list<WatchedObject, boost::intrusive::constant_time_size<false>> RecentList;
 
-   NodeHelper* MakeNodeHelper(MoRef* object, const NodeType& nodeType, bool isRoot) override;
+   NodeHelper* MakeNodeHelper(const Graph& graph, MoRef* object, const NodeType& nodeType,
+                              bool isRoot) override;
    void Discard(WatchedObject& object);
    void MoveToNewest(WatchedObject& object);
    void AppendObjectUpdate(ObjectUpdate* update);
