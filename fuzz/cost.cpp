@@ -4,6 +4,7 @@
 // than all before, and goes on from there. It needs no sanitizer, and is ten times faster without:
 //
 //    cmake --preset fuzz -B build/search -DTAVOR_SANITIZE= && cmake --build build/search --target fuzz_cost
+//    export MALLOC_ARENA_MAX=2  # else the process grows by what its threads have freed
 //    build/search/bin/fuzz_cost -fork=4 -max_total_time=3600 -rss_limit_mb=2000 FOUND tests/cost/found
 //
 // With -fork it is silent about what it finds. Play that once more to see the costs:

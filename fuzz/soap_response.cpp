@@ -12,8 +12,8 @@
 #include <tavor/soapDeserialize.h>
 #include <tavor/soapSerialize.h>
 #include <tavor/version.h>
+#include "support/unsetLinks.h"
 #include "tavor/soap/parse/documentReader.h"
-#include "unsetLinks.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include <lumarin/panic.h>
 
-#include "unsetLinks.h"
+#include "support/unsetLinks.h"
 #include "web/servedCabinet.h"
 
 namespace {

@@ -6,11 +6,6 @@
 
 #include "costlyRun.h"
 
-// What links lead round in a circle is never freed, unless the host unsets one.
-extern "C" const char* __asan_default_options() {
-   return "detect_leaks=0";
-}
-
 namespace Test {
 namespace {
 

@@ -36,6 +36,7 @@
 #include "support/dornTrees.h"
 #include "support/signedRequest.h"
 #include "support/storedText.h"
+#include "support/unsetLinks.h"
 #include "web/visitor.h"
 
 namespace Test {
@@ -52,10 +53,13 @@ public:
    Tavor::Type* _GetType() override { return type; }
 
    void _Invoke(Tavor::ManagedMethod* method, Lumarin::RefVector<Any>& arguments, Ref<Any>& result) override {
-      const std::string& name = method->GetName();
-      if (Tavor::ManagedProperty* property = method->GetManagedProperty())
+      if (Tavor::ManagedProperty* property = method->GetManagedProperty()) {
          result = Get(property->GetName());
-      else if (name == "echo")
+         return;
+      }
+      Take(arguments);
+      const std::string& name = method->GetName();
+      if (name == "echo")
          result = arguments[0];
       else if (name == "fail")
          Fail(arguments[0]);
@@ -86,15 +90,24 @@ public:
       _RecordPropertyChange(property, old, value);
    }
 
+   // The server may still show the last values to clients that have gone, so these keep their links until the
+   // next time.
    void Clear() {
       const Lumarin::System::ScopedWriteLock lock(this);
       for (const auto& [property, value] : std::exchange(_values, {}))
          _RecordAssign(Tavor::CheckedPropertyPath(property));
+      for (Any* value : std::exchange(_before, std::exchange(_taken, {})))
+         Tavor::UnsetLinks(value);
    }
 
    Tavor::Type* type = Tavor::GetType<Cost::Device>();  // or one derived from it
 
 private:
+   void Take(const Lumarin::RefVector<Any>& arguments) {
+      const Lumarin::System::ScopedWriteLock lock(this);
+      _taken.insert(_taken.end(), arguments.begin(), arguments.end());
+   }
+
    static void Fail(Any* value) {
       const Ref<Cost::Overheated> fault(new Cost::Overheated());
       fault->SetWhat("fan");
@@ -110,6 +123,7 @@ private:
    }
 
    Lumarin::RefMap<std::string, Any> _values;
+   Lumarin::RefVector<Any> _taken, _before;  // all that clients sent, since `Clear` and before
 };
 
 // Everybody may do everything, once it was looked up.
@@ -357,14 +371,14 @@ private:
          _shapes.AddAny("value");
          const std::string text = InsertInTag(_shapes.End(), NAMESPACES);
          Lumarin::RefVector<Any> arguments(1);
-         std::size_t size;  // of what a client sends there
          try {
             Tavor::DeserializeSoapToObject(text, arguments[0], _host.newer, Tavor::GetType<Any>(), nullptr);
-            size = WriteStored(arguments[0], nullptr).size();
+            const std::size_t size = WriteStored(arguments[0], nullptr).size();  // of what a client sends
+            CallByDatabase("call", size, Tavor::GetMoType<Cost::Device>()->GetMethod("setExtra"), arguments);
          } catch (const Lumarin::Exception&) {
-            return;
+            // It can't be sent.
          }
-         CallByDatabase("call", size, Tavor::GetMoType<Cost::Device>()->GetMethod("setExtra"), arguments);
+         Tavor::UnsetLinks(arguments[0]);
       });
       ReadBack("device", "extra");
    }
@@ -634,6 +648,7 @@ private:
       Step(name, counted, [&] {
          Ref<Any> result;
          _host.database->Invoke_Task(_host.device->_GetRef(), method, arguments, nullptr, result);
+         Tavor::UnsetLinks(result);
          return 0;
       });
       // The database and its client are in this process, too.
