@@ -90,14 +90,17 @@ public:
       _RecordPropertyChange(property, old, value);
    }
 
-   // The server may still show the last values to clients that have gone, so these keep their links until the
-   // next time.
+   // The server may still show a value to a client that has gone. Then it holds the value, whose links stay
+   // until the next time.
    void Clear() {
       const Lumarin::System::ScopedWriteLock lock(this);
       for (const auto& [property, value] : std::exchange(_values, {}))
          _RecordAssign(Tavor::CheckedPropertyPath(property));
-      for (Any* value : std::exchange(_before, std::exchange(_taken, {})))
-         Tavor::UnsetLinks(value);
+      for (Any* value : std::exchange(_taken, {}))
+         if (value != nullptr && value->GetRefCount() > 1)
+            _taken.push_back(value);
+         else
+            Tavor::UnsetLinks(value);
    }
 
    Tavor::Type* type = Tavor::GetType<Cost::Device>();  // or one derived from it
@@ -123,7 +126,7 @@ private:
    }
 
    Lumarin::RefMap<std::string, Any> _values;
-   Lumarin::RefVector<Any> _taken, _before;  // all that clients sent, since `Clear` and before
+   Lumarin::RefVector<Any> _taken;  // all that clients sent, until its links are unset
 };
 
 // Everybody may do everything, once it was looked up.
@@ -648,7 +651,6 @@ private:
       Step(name, counted, [&] {
          Ref<Any> result;
          _host.database->Invoke_Task(_host.device->_GetRef(), method, arguments, nullptr, result);
-         Tavor::UnsetLinks(result);
          return 0;
       });
       // The database and its client are in this process, too.
