@@ -140,6 +140,24 @@ TEST_F(Circles, AreFreedWithTheValuesOfTheCache) {
    }
 }
 
+TEST_F(Circles, AreFreedWhenTheyAreNoNews) {
+   int alive = 0;
+   for (std::size_t changesLeft : {1, 0}) {
+      Ref<Rack::Slot> slot(new Rack::Slot());
+      slot->SetKey("inner");
+      slot->SetCard(new Card(alive));
+      slot = MakeSlotAround(slot);
+      slot->SetKey("slot");
+      _batch = NewDataArray(NewUpdate("device-7", {Assign("config.extra", slot)}));
+      slot = nullptr;
+      _cache->ApplyUpdates(_batch);
+      EXPECT_EQ(GetChangesLeft().size(), changesLeft);
+   }
+   EXPECT_EQ(alive, 1);
+   _cache = nullptr;
+   EXPECT_EQ(alive, 0);
+}
+
 // Also to one whose key another has, or that has none.
 TEST_F(Circles, TakeValuesBehindLinksToObjectsOfTheProperty) {
    const Ref<Rack::Cabling> cabling(new Rack::Cabling());
