@@ -60,20 +60,21 @@ public:
 private:
    void Commit() {
       Lumarin::RefVector<Change> edited;
-      Lumarin::RefVector<Any> ignored;  // unless the cache holds them now
+      Lumarin::RefVector<Any> values;  // of the removed ones; the cache may hold them now
       auto inserted = _inserted.begin();
       for (int i = 0; i < _changes->GetLength(); i++) {
          for (; inserted != _inserted.end() && inserted->first == i; ++inserted)
             edited.push_back(std::move(inserted->second));
          if (_removed[i])
-            ignored.push_back(_changes->GetAt(i)->GetVal());
+            values.push_back(_changes->GetAt(i)->GetVal());
          else
             edited.push_back(_changes->GetAt(i));
       }
       _changes->Clear();
       for (Change* change : edited)
          _changes->Append(change);
-      std::for_each(ignored.begin(), ignored.end(), UnsetLastLinks);
+      for (Any* value : values)
+         UnsetLastLinks(value);
    }
 
    DataArray<Change>* const _changes;
