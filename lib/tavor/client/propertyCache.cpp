@@ -45,40 +45,44 @@ public:
          Commit();
    }
 
+   // For a change that is no news: nobody needs its value.
    void Remove(int index) {
-      _removed.resize(_changes->GetLength());
-      _removed[index] = true;
+      TakeOut(index);
+      _unneeded.push_back(_changes->GetAt(index)->GetVal());
    }
 
    // In the order of the indexes.
    void Replace(int index, Lumarin::RefVector<Change> replacements) {
-      Remove(index);
+      TakeOut(index);
       for (Ref<Change>& change : replacements)
          _inserted.emplace_back(index, std::move(change));
    }
 
 private:
+   void TakeOut(int index) {
+      _removed.resize(_changes->GetLength());
+      _removed[index] = true;
+   }
+
    void Commit() {
       Lumarin::RefVector<Change> edited;
-      Lumarin::RefVector<Any> values;  // of the removed ones; the cache may hold them now
       auto inserted = _inserted.begin();
       for (int i = 0; i < _changes->GetLength(); i++) {
          for (; inserted != _inserted.end() && inserted->first == i; ++inserted)
             edited.push_back(std::move(inserted->second));
-         if (_removed[i])
-            values.push_back(_changes->GetAt(i)->GetVal());
-         else
+         if (!_removed[i])
             edited.push_back(_changes->GetAt(i));
       }
       _changes->Clear();
       for (Change* change : edited)
          _changes->Append(change);
-      for (Any* value : values)
+      for (Any* value : _unneeded)
          UnsetLastLinks(value);
    }
 
    DataArray<Change>* const _changes;
    std::vector<bool> _removed;
+   Lumarin::RefVector<Any> _unneeded;
    std::vector<std::pair<int, Ref<Change>>> _inserted;
 };
 
