@@ -152,10 +152,8 @@ boost::shared_ptr<const SamlToken> CreateSamlTokenFromDom(ElementNode* assertion
    ElementNode* confirmation = FindChild(subject, GetSamlName("SubjectConfirmation"));
    CheckTimes(FindChild(confirmation, GetSamlName("SubjectConfirmationData")), clockTolerance);
 
-   // With the signer's own prefixes, the text can still be verified by those it is passed on to.
-   return boost::make_shared<AssertionToken>(
-      Lumarin::Xml::Security::GetCanonicalForm(assertion, reference.prefixes),
-      GetAttribute(confirmation, "Method") == HOLDER_OF_KEY ? 1 : 0);
+   return boost::make_shared<AssertionToken>(signature.GetText(reference, assertion),
+                                             GetAttribute(confirmation, "Method") == HOLDER_OF_KEY ? 1 : 0);
 }
 
 }  // namespace Quillet

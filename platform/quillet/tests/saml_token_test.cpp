@@ -80,6 +80,38 @@ TEST(SamlToken, GivesATextThatStandsAloneAndVerifiesAgain) {
    EXPECT_EQ(Read(SignAssertion(bearer, GetIssuer()), trusted)->GetConfirmationType(), 0);
 }
 
+// The signer may declare prefixes that nothing uses, for the assertion and for the signature's own part. Both
+// declarations stand at the top here.
+TEST(SamlToken, IsHandedOnWithAllThatWasSigned) {
+   const Certificates trusted = {GetIssuer().GetCertificate()};
+   const std::string xs = " xmlns:xs=\"http://www.w3.org/2001/XMLSchema\"";
+   const std::string method = "#\"></ds:CanonicalizationMethod>";
+   const std::string list =
+      "<ec:InclusiveNamespaces xmlns:ec=\"http://www.w3.org/2001/10/xml-exc-c14n#\""
+      " PrefixList=\"xs\"></ec:InclusiveNamespaces>";
+   const std::string assertion = GetAssertion(GetHolder());
+   for (bool isOfAssertion : {false, true})
+      for (bool isOfSignature : {false, true}) {
+         std::string info =
+            TestSupport::GetSignedInfo(isOfAssertion ? assertion : Replace(assertion, xs, ""));
+         if (!isOfAssertion)
+            info = Replace(info, list, "");
+         if (isOfSignature) {
+            info = Replace(info, method, "#\">" + list + "</ds:CanonicalizationMethod>");
+            info = Replace(info, "><ds:CanonicalizationMethod", xs + "><ds:CanonicalizationMethod");
+         }
+         std::string text = TestSupport::AddSignature(assertion, info, GetIssuer());
+         if (isOfSignature)
+            text = Replace(text, "<ds:SignedInfo" + xs, "<ds:SignedInfo");
+         for (int hop = 0; hop < 3; ++hop) {
+            ASSERT_EQ(GetRefusal(text, trusted), "") << isOfAssertion << isOfSignature << hop;
+            text = Read(text, trusted)->GetXml();
+         }
+         // What only the signature's part declares, nobody has signed for the assertion.
+         EXPECT_EQ(text.find(xs) < text.find("<ds:SignedInfo"), isOfAssertion);
+      }
+}
+
 TEST(SamlToken, TrustsWhomTheListVouchesForNow) {
    const int day = 24 * 3600;
    const Identity oldRoot("old root", nullptr, -2 * day, -day);

@@ -30,8 +30,12 @@ std::string_view Escape(char byte, bool isValue) {
 // prefix, and leaves the namespaces' own special characters as they are.
 class CanonicalWriter {
 public:
-   CanonicalWriter(const Prefixes& inclusive, const xmlNode* without);
-   std::string Write(const xmlNode* top);
+   CanonicalWriter(const xmlNode* part, const Prefixes* partPrefixes)
+      : _part(part), _partPrefixes(partPrefixes) {}
+   std::string Write(const xmlNode* top, const Prefixes& inclusive) {
+      WriteWith(inclusive, top);
+      return std::move(_text);
+   }
 
 private:
    // Namespaces by prefix, in the order in which they are declared.
@@ -39,6 +43,7 @@ private:
 
    // Those of the element that are written even where nothing uses them.
    Declarations GetInclusive(const xmlNode* element) const;
+   void WriteWith(const Prefixes& inclusive, const xmlNode* top);
    template<class T>  // xmlNode or xmlAttr
    void AddUsed(const T* node, Declarations& declarations);
    void WriteElement(const xmlNode* element, Declarations declarations);
@@ -48,22 +53,22 @@ private:
    void WriteName(const T* node);
    void WriteEscaped(std::string_view text, bool isValue);
 
-   const std::set<std::string_view> _inclusive;
-   const xmlNode* const _without;
+   const xmlNode* const _part;
+   const Prefixes* const _partPrefixes;  // null when the part is left out
+   std::set<std::string_view> _inclusive;
    Declarations _inForce = {{"", NO_NAMESPACE}, {"xml", XML_XML_NAMESPACE}};  // where the text ends
    std::size_t _names = 0, _used = 0;  // how many names, and the length of their namespaces
    std::string _text;
 };
 
-CanonicalWriter::CanonicalWriter(const Prefixes& inclusive, const xmlNode* without)
-   : _inclusive(inclusive.begin(), inclusive.end()), _without(without) {}
-
-std::string CanonicalWriter::Write(const xmlNode* top) {
+void CanonicalWriter::WriteWith(const Prefixes& inclusive, const xmlNode* top) {
+   std::set<std::string_view> others(inclusive.begin(), inclusive.end());
+   _inclusive.swap(others);
    Declarations declarations;
    for (const xmlNode* above = top; above && above->type == XML_ELEMENT_NODE; above = above->parent)
       declarations.merge(GetInclusive(above));
    WriteElement(top, declarations);
-   return std::move(_text);
+   _inclusive.swap(others);
 }
 
 CanonicalWriter::Declarations CanonicalWriter::GetInclusive(const xmlNode* element) const {
@@ -139,7 +144,10 @@ void CanonicalWriter::WriteAttributes(const xmlNode* element) {
 
 void CanonicalWriter::WriteChildren(const xmlNode* element) {
    for (const xmlNode* child = element->children; child; child = child->next) {
-      if (child->type == XML_ELEMENT_NODE && child != _without) {
+      if (child == _part) {
+         if (_partPrefixes)
+            WriteWith(*_partPrefixes, child);
+      } else if (child->type == XML_ELEMENT_NODE) {
          WriteElement(child, GetInclusive(child));
       } else if (child->type == XML_TEXT_NODE) {
          WriteEscaped(View(child->content), false);
@@ -173,12 +181,12 @@ void CanonicalWriter::WriteEscaped(std::string_view text, bool isValue) {
 
 }  // namespace
 
-std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
-                             const ElementNode* without) {
+std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes, const ElementNode* part,
+                             const Prefixes* partPrefixes) {
    const xmlNode* top = GetTreeNode(element);
    if (!top->doc)
       throw InvalidArgumentException(element->GetName() + " is in no document");
-   return CanonicalWriter(prefixes, without ? GetTreeNode(without) : nullptr).Write(top);
+   return CanonicalWriter(part ? GetTreeNode(part) : nullptr, partPrefixes).Write(top, prefixes);
 }
 
 }  // namespace Security

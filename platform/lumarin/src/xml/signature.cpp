@@ -111,19 +111,21 @@ Crypto::Bytes GetBytes(const ElementNode* element) {
 }
 
 SignatureReader::SignatureReader(const ElementNode* signature)
-   : _signature(signature), _keyInfo(signature->FindChild(GetName("KeyInfo"))) {
-   ElementNode* info = GetOnlyChild(signature, "SignedInfo");
-   CheckLength(info);
-   ElementNode* canonicalization = GetOnlyChild(info, "CanonicalizationMethod");
+   : _signature(signature),
+     _info(GetOnlyChild(signature, "SignedInfo")),
+     _keyInfo(signature->FindChild(GetName("KeyInfo"))) {
+   CheckLength(_info);
+   ElementNode* canonicalization = GetOnlyChild(_info, "CanonicalizationMethod");
    CheckAlgorithm(canonicalization, EXCLUSIVE_C14N);
-   CheckAlgorithm(GetOnlyChild(info, "SignatureMethod"), RSA_SHA256);
-   for (ElementNode* reference = info->FindChild(GetName("Reference")); reference;
+   CheckAlgorithm(GetOnlyChild(_info, "SignatureMethod"), RSA_SHA256);
+   for (ElementNode* reference = _info->FindChild(GetName("Reference")); reference;
         reference = reference->FindNext(GetName("Reference"))) {
       if (_references.size() == MAX_REFERENCES)
          throw SignatureRefusedException("Too many elements are signed");
       _references.push_back(ReadReference(reference));
    }
-   _signedText = GetCanonicalForm(info, GetPrefixes(canonicalization));
+   _infoPrefixes = GetPrefixes(canonicalization);
+   _signedText = GetCanonicalForm(_info, _infoPrefixes);
    _value = GetBytes(GetOnlyChild(signature, "SignatureValue"));
 }
 
@@ -140,6 +142,10 @@ void SignatureReader::CheckDigest(const SignedReference& reference, const Elemen
       throw SignatureRefusedException("The element \"" + reference.uri +
                                       "\" was changed after it was signed");
    }
+}
+
+std::string SignatureReader::GetText(const SignedReference& reference, const ElementNode* element) const {
+   return GetCanonicalForm(element, reference.prefixes, _info, &_infoPrefixes);
 }
 
 }  // namespace Security

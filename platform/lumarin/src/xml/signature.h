@@ -29,10 +29,11 @@ public:
 
 typedef std::vector<std::string> Prefixes;
 
-// The exclusive canonical form of an element in its document, without comments, as if `without` (an element
-// below it, or null) were not there. The prefixes are declared even where nothing uses them.
+// The exclusive canonical form of an element in its document, without comments. The prefixes are declared
+// even where nothing uses them. `part`, an element below it or null, has prefixes of its own; without any
+// list it is left out.
 std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
-                             const ElementNode* without = nullptr);
+                             const ElementNode* part = nullptr, const Prefixes* partPrefixes = nullptr);
 
 // What an element holds as Base64. Throws SignatureRefusedException when it is not.
 Crypto::Bytes GetBytes(const ElementNode* element);
@@ -58,8 +59,14 @@ public:
    // Throws SignatureRefusedException unless the element is what the reference's digest was made of.
    void CheckDigest(const SignedReference& reference, const ElementNode* element) const;
 
+   // The element as a text that can be verified wherever it stands. It declares what the signer did, and no
+   // more.
+   std::string GetText(const SignedReference& reference, const ElementNode* element) const;
+
 private:
    const ElementNode* _signature;
+   const ElementNode* _info;
+   Prefixes _infoPrefixes;
    ElementNode* _keyInfo;
    std::vector<SignedReference> _references;
    std::string _signedText;
