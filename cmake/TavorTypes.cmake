@@ -11,7 +11,7 @@ function(tavor_add_types target)
    cmake_parse_arguments(PARSE_ARGV 1 arg "MANUAL" "ROOT" "")
    get_property(library_root GLOBAL PROPERTY TAVOR_TYPES_ROOT) # the library's own qadel/ is there
    set(root ${CMAKE_CURRENT_SOURCE_DIR})
-   if(arg_ROOT)
+   if(DEFINED arg_ROOT)
       cmake_path(ABSOLUTE_PATH arg_ROOT BASE_DIRECTORY ${root} NORMALIZE OUTPUT_VARIABLE root)
    endif()
    set(register --register)
