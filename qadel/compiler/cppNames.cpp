@@ -66,7 +66,7 @@ std::string CppNames::FindMeaning(const std::string& scope, const std::string& n
       return scope;
    const Type& type = *found->second;
    // Of two bases with one name, a described one and the library's, neither can be meant by it.
-   if (IsLibraryBase(type.kind, name) || (!type.base && FindInheritedMember(type.kind, name)))
+   if (IsSharedName(type.kind, name) || (!type.base && FindInheritedMember(type.kind, name)))
       return "Tavor::" + name;
    return type.base ? FindMeaning(type.base->cppName, name) : "";
 }
@@ -90,7 +90,7 @@ bool CppNames::IsHiddenBetween(const std::string& inner, const std::string& oute
    const std::string firstName = name.substr(0, name.find("::"));
    // A managed type's stub has the types within it beside the library's classes.
    const auto type = _types.find(outer);
-   if (type != _types.end() && type->second->kind == Type::MANAGED && IsLibraryBase(Type::MANAGED, firstName))
+   if (type != _types.end() && type->second->kind == Type::MANAGED && IsSharedName(Type::MANAGED, firstName))
       return true;
    for (std::string scope = inner; scope != outer; scope = GetScope(scope)) {
       const std::string meaning = FindMeaning(scope, firstName);

@@ -39,8 +39,8 @@ public:
       }
       for (const Method& method : _type.methods) {
          ClaimMember(method.name, method.position);
-         const bool hasParameters = !method.parameters.empty() || ReturnsObject(method);
-         Claim(Capitalize(method.name), "the method " + method.name, method.position, hasParameters);
+         const bool mayOverride = method.parameters.empty() && !ReturnsObject(method);
+         Claim(Capitalize(method.name), "the method " + method.name, method.position, mayOverride);
          Claim("METHOD_" + ToUpper(method.name), "the method " + method.name, method.position);
       }
    }
@@ -60,8 +60,8 @@ private:
    }
 
    void Claim(const std::string& name, const std::string& owner, const Position& position,
-              bool hasParameters = false) {
-      if (const char* first = FindInheritedMember(_type.kind, name, hasParameters))
+              bool mayOverride = false) {
+      if (const char* first = FindInheritedMember(_type.kind, name, mayOverride))
          ThrowTaken(name, owner, position, std::string(first) + " has");
       _claims.Claim(name, owner, position);
    }

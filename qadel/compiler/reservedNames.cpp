@@ -46,14 +46,13 @@ const struct {
    bool allowsOverloads;  // nobody calls the members through the class itself
    std::set<Type::Kind> kinds;
    std::set<std::string> members;
-   std::set<std::string> classes;
+   std::set<std::string> others;  // which a description may have too
 } BASES[] = {
    {"every object",
     false,
     {Type::DATA, Type::FAULT, Type::MANAGED},
-    {"CountDown", "CountUp", "DecRef", "FinalDecRef", "FirstIncRef", "GetRefCount", "IncRef", "ToString",
-     "TryIncRef"},
-    {"Object", "ObjectImpl"}},
+    {"DecRef", "FinalDecRef", "FirstIncRef", "GetRefCount", "IncRef", "ToString"},
+    {"CountDown", "CountUp", "Object", "ObjectImpl", "TryIncRef"}},
    {"every data type",
     false,
     {Type::DATA, Type::FAULT},
@@ -69,10 +68,10 @@ const struct {
    {"every managed object",
     true,
     {Type::MANAGED},
-    {"BeforeWriteLockRelease", "DowngradeWriteLock", "FinishReading", "GetEffectiveRequestContext",
-     "IsReadLocked", "IsUnlocked", "IsWriteLocked", "LockMode", "MayKeepValues", "NotifyBeforeRelease",
-     "PendingChanges", "ReadLock", "Unlock", "UpgradeReadLock", "WriteLock"},
-    {"InvokeMixin", "ManagedObject", "ManagedObjectImpl", "PropertyProvider", "PropertyProviderMixin",
+    {"BeforeWriteLockRelease", "DowngradeWriteLock", "ReadLock", "Unlock", "UpgradeReadLock", "WriteLock"},
+    {"FinishReading", "GetEffectiveRequestContext", "InvokeMixin", "IsReadLocked", "IsUnlocked",
+     "IsWriteLocked", "LockMode", "ManagedObject", "ManagedObjectImpl", "MayKeepValues",
+     "NotifyBeforeRelease", "PendingChanges", "PropertyProvider", "PropertyProviderMixin",
      "RWLockableNotifiedObject", "RWLockableObject", "RWLockableObjectImpl", "Stub", "StubImpl"}},
 };
 
@@ -86,18 +85,18 @@ bool IsReservedForCalls(const std::string& name) {
    return IsReserved(name) || MACROS.count(name + "(");
 }
 
-const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool isOverload) {
+const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool mayOverride) {
    if (name[0] == '_' && std::isupper(static_cast<unsigned char>(name[1])))
       return "every object";  // or may have one day: the library keeps such names for itself
    for (const auto& base : BASES)
-      if (base.kinds.count(kind) && base.members.count(name) && !(isOverload && base.allowsOverloads))
+      if (base.kinds.count(kind) && base.members.count(name) && (mayOverride || !base.allowsOverloads))
          return base.owner;
    return nullptr;
 }
 
-bool IsLibraryBase(Type::Kind kind, const std::string& name) {
+bool IsSharedName(Type::Kind kind, const std::string& name) {
    return std::any_of(std::begin(BASES), std::end(BASES),
-                      [&](const auto& base) { return base.kinds.count(kind) && base.classes.count(name); });
+                      [&](const auto& base) { return base.kinds.count(kind) && base.others.count(name); });
 }
 
 }  // namespace Qadel

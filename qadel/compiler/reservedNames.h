@@ -12,10 +12,11 @@ bool IsReserved(const std::string& name);
 bool IsReservedForCalls(const std::string& name);
 
 // What has a member of this name in the class of every type of the kind: "every fault". Null when nothing
-// has. The classes of a managed type are also its stub, and a host's that serves it. What takes parameters
-// may stand beside some: `isOverload`.
-const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool isOverload = false);
-// Whether such a class derives from one of the library's with this name, and so means that one by it.
-bool IsLibraryBase(Type::Kind kind, const std::string& name);
+// has. The classes of a managed type are also its stub, and a host's that serves it. What can't override
+// one may stand beside some.
+const char* FindInheritedMember(Type::Kind kind, const std::string& name, bool mayOverride = true);
+// Whether the name means something of the library's in such a class, mostly one of its bases, and yet can be
+// given once more.
+bool IsSharedName(Type::Kind kind, const std::string& name);
 
 }  // namespace Qadel

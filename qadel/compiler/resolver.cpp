@@ -4,6 +4,7 @@
 
 #include "catalogue.h"
 #include "memberChecks.h"
+#include "wireChecks.h"
 
 namespace Qadel {
 namespace {
@@ -102,19 +103,21 @@ private:
       for (Field& field : type.fields) {
          if (field.isDemanded)
             throw Error(field.position, "only a parameter is demanded by '!'");
-         ResolveField(field, type);
+         ResolveField(field, type, type.kind == Type::MANAGED);
       }
       for (Method& method : type.methods)
          ResolveMethod(method, type);
    }
 
-   void ResolveField(Field& field, const Type& user) {
+   void ResolveField(Field& field, const Type& user, bool isProperty = false) {
       ResolveTypeName(field.type, user.name);
       ResolveVersion(field.since, user.name);
       CheckOrder(field, user);
       CheckFlags(field);
       if (field.type->kind == Type::VOID)
          throw Error(field.type.position, "only a method is void");
+      if (field.Has(F_OPTIONAL) && !CanUse(*field.since.target, field, isProperty))
+         field.since = field.type->since;
    }
 
    void CheckFlags(const Field& field) {

@@ -27,12 +27,19 @@ bool Sees(const Version& version, const Reference<Version>& since) {
       [&since](const Reference<Version>& included) { return included->name == GetFullName(since); });
 }
 
+// What stands in front of an advice to change the version: nobody changes the library's own.
+std::string AskForOwnVersion(const Version& version) {
+   return version.name.rfind("qadel.", 0) == 0 ? "write 'since' with a version of your own, and " : "";
+}
+
 // Whether callers who don't know the field's type can read what holds it. A reference to an object of a newer
-// type arrives as one to an object of its base; in an array, only as the value of a property. An optional
-// value of a built-in type is left out.
+// type arrives as one to an object of its base; in an array, only as the value of a property. What is
+// optional is left out, but a single data object would arrive as one of its base.
 bool CanLackType(const Field& field, bool isProperty) {
-   return field.type->kind == Type::MANAGED ? isProperty || !field.Has(F_ARRAY)
-                                            : !field.type->since && field.Has(F_OPTIONAL);
+   const Type::Kind kind = field.type->kind;
+   if (kind == Type::MANAGED && (isProperty || !field.Has(F_ARRAY)))
+      return true;
+   return field.Has(F_OPTIONAL) && (field.Has(F_ARRAY) || (kind != Type::DATA && kind != Type::FAULT));
 }
 
 // What callers of one version meet.
@@ -69,8 +76,6 @@ private:
          Fail(type.position, type.wireName + " on the wire means an array: give " + type.name +
                                 " another name there with 'as'");
       Claim("type", Capitalize(type.wireName), type.name, type.position);
-      if (type.base)
-         CheckType("the type " + type.name, "base", type.base);
    }
 
    // Whether calls go to a newer method of the type, because the version that has it stands in front.
@@ -117,10 +122,10 @@ private:
       if (Sees(_version, type->since))
          return;
       const bool isTypeNewer = type->since && Sees(*type->since.target, {_version.name, _version.position});
-      Fail(type.position, _version.name + " sees " + user + ", but not its " + role + " " + type->name +
-                             ": " +
-                             (isTypeNewer ? "write 'since' behind it, with the version of the " + role
-                                          : "let it include " + GetFullName(type->since)));
+      Fail(type.position,
+           _version.name + " sees " + user + ", but not its " + role + " " + type->name + ": " +
+              (isTypeNewer ? "write 'since' behind it, with the version of the " + role
+                           : AskForOwnVersion(_version) + "let it include " + GetFullName(type->since)));
    }
 
    const Version& _version;
@@ -141,11 +146,16 @@ void CheckCalls(const File& file) {
                            ": write 'as \"" + method.wireName + TASK_SUFFIX + "\"' behind it");
          if (method.isTask && method.since->taskType.name.empty())
             throw Error(method.position, method.since->name + " doesn't say what the task " + method.name +
-                                            " answers with: write 'task TYPE;' there");
+                                            " answers with: " + AskForOwnVersion(*method.since.target) +
+                                            "write 'task TYPE;' there");
       }
 }
 
 }  // namespace
+
+bool CanUse(const Version& version, const Field& field, bool isProperty) {
+   return CanLackType(field, isProperty) || Sees(version, field.type->since);
+}
 
 void WireChecks::Add(const File& file) {
    CheckCalls(file);

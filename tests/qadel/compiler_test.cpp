@@ -55,8 +55,6 @@ TEST_F(CompilerTest, MessagesNameFileLineAndFault) {
        "5: the tag c of acme.A_b needs the C++ name Acme::A_B_C, which the tag b_c of acme.A has" RENAME},
       {"managed A {\n  void unlock();\n}",
        "5: the method unlock needs the C++ name Unlock, which every managed object has" RENAME},
-      {"managed A {\n  boolean unlocked;\n}",
-       "5: the field unlocked needs the C++ name IsUnlocked, which every managed object has" RENAME},
       {"managed A {\n  void run();\n}\nmanaged B : A {\n  void run() as \"RunB\";\n}",
        "8: the method run needs the C++ name Run, which the method run of acme.A has" RENAME},
       {"// C:\\ \ndata A;",
@@ -129,7 +127,7 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
        "name there with 'as'"},
       {"data ArrayOfPorts;",
        "7: ArrayOfPorts on the wire means an array: give acme.ArrayOfPorts another name there with 'as'"},
-      {"data A since v2;\ndata B {\n  A? a;\n}",
+      {"data A since v2;\ndata B {\n  A a;\n}",
        "9: acme.v1 sees the field a, but not its type acme.A: write 'since' "
        "behind it, with the version of the type"},
       {"data A since v2;\nmanaged B {\n  A a();\n}",
@@ -141,14 +139,19 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
       {"managed A since v2;\nmanaged B {\n  void run(A[] a);\n}",
        "9: acme.v1 sees the parameter a, but not its type acme.A: write 'since' behind it, with the version "
        "of the type"},
+      {"data A since qadel.version.version1 {\n  URI home;\n}",
+       "8: qadel.version.version1 sees the field home, but not its type qadel.URI: write 'since' with a "
+       "version "
+       "of your own, and let it include qadel.version.version2"},
+      {"managed A {\n  task A run() as \"Run_Task\" since qadel.version.version1;\n}",
+       "8: qadel.version.version1 doesn't say what the task run answers with: write 'since' with a version "
+       "of "
+       "your own, and write 'task TYPE;' there"},
       {"data A {\n  URI home;\n}",
        "8: acme.v1 sees the field home, but not its type qadel.URI: let it include qadel.version.version2"},
       {"version acme.v3 { service \"acme\"; id \"3\"; includes qadel.version.version0, v3; }\ndata A;\n"
        "managed B {\n  void run(A a since v3) since v3;\n}",
        "10: acme.v3 sees the parameter a, but not its type acme.A: let it include acme.v1"},
-      {"data A since v2;\ndata B : A;",
-       "8: acme.v1 sees the type acme.B, but not its base acme.A: write 'since' behind "
-       "it, with the version of the base"},
       {"managed A {\n  void run(int! speed since v2);\n}",
        "8: callers of acme.v1 can't give the parameter speed, "
        "which '!' demands: write '?' in its place"},
@@ -186,8 +189,10 @@ TEST_F(CompilerTest, OlderCallersNeedNotSeeEveryType) {
          "version acme.v1 { service \"acme\"; id \"1\"; includes qadel.version.version0, v1; }\n"
          "version acme.v2 { service \"acme\"; id \"2\"; includes qadel.version.version0, v1, v2; }\n"
          "namespace acme = Acme;\nsince v1;\n"
-         "managed Port since v2;\ndata Report since v2;\n"
-         "managed Device {\n  Port first;\n  Port[] ports;\n  Report? test(Port port);\n  URI? home;\n}\n");
+         "managed Port since v2;\ndata Report since v2;\nenum Mode since v2 { fast }\n"
+         "data Test : Report {\n  Report? last;\n  Report[]? others;\n  Mode? mode;\n}\n"
+         "managed Device {\n  Port first;\n  Port[] ports;\n  Report? test(Port port, Report? last, "
+         "Report[]? others);\n  URI? home;\n}\n");
    EXPECT_EQ(Compile("a.qadel"), "0 ");
 }
 
@@ -216,6 +221,8 @@ TEST_F(CompilerTest, GivesWayToMacrosAndInheritedNames) {
          "managed Stub {\n  data Part;\n}\nmanaged Engine : Stub {\n  Stub.Part first;\n}\n"
          "managed Rack {\n  data ObjectImpl;\n  ObjectImpl[] parts;\n}\n"
          "data Crate {\n  int linux;\n  int Complex;\n  Size Size;\n  Object object;\n  Any any;\n}\n"
+         "managed Door {\n  enum LockMode { open, closed }\n  boolean unlocked;\n  LockMode mode;\n"
+         "  int effectiveRequestContext;\n  boolean isReadLocked();\n}\n"
          "managed Shelf {\n  Object stub(MethodFault why, int errno, Any any);\n  void open() as "
          "\"Unlock\";\n}\n");
    ASSERT_EQ(Compile("a.qadel"), "0 ");

@@ -69,6 +69,20 @@ protected:
       return names;
    }
 
+   // Those of the names under which a method without parameters overrides one of the class.
+   std::set<std::string> FindOverridden(const std::string& owner, const std::set<std::string>& names) {
+      std::string text = "#include <tavor/managedObjectImpl.h>\n#include <tavor/stub.h>\n";
+      for (const std::string& name : names)
+         text += "struct Heir" + name + " : " + owner + " {\nvoid " + name + "() override;\n};\n";
+      Write("out/heirs.cpp", text);
+      const std::string errors = CompileCpp("-fsyntax-only -fmax-errors=0 heirs.cpp");
+      std::set<std::string> overridden;
+      for (const std::string& name : names)
+         if (errors.find("::" + name + "()' marked 'override', but does not override") == std::string::npos)
+            overridden.insert(name);
+      return overridden;
+   }
+
    std::string Describe(const std::string& types) {
       Write("a.qadel",
             "import \"qadel/core/base.qadel\";\nnamespace acme = Acme;\nsince qadel.version.version1;\n" +
@@ -80,17 +94,16 @@ protected:
    std::set<std::string> _classes;  // those of them that are
 };
 
-TEST_F(InheritedNames, AreRefusedForMembersAndStayFreeForTypes) {
+// What is free for a type within the class must not confuse the generated code.
+TEST_F(InheritedNames, AreRefusedOrWork) {
    std::string types, users;
    std::set<std::string> described;
    for (const Kind& kind : KINDS) {
       users += kind.word + std::string(" User") + kind.word + " {\n";
       for (const std::string& name : FindNames(kind.classes)) {
-         if (!_classes.count(name)) {
-            EXPECT_THAT(Describe(kind.word + std::string(" A {\n  data ") + name + ";\n}"),
-                        testing::HasSubstr("needs the C++ name " + name + ", which every "));
+         const bool isTaken = Describe(kind.word + std::string(" A { data ") + name + " as \"B\"; }") != "0 ";
+         if (isTaken && !_classes.count(name))
             continue;
-         }
          users += "   " + name + " my" + name + ";\n";
          if (described.insert(name).second)
             types += "data " + name + " as \"My" + name + "\";\n";
@@ -100,6 +113,20 @@ TEST_F(InheritedNames, AreRefusedForMembersAndStayFreeForTypes) {
    EXPECT_GT(described.size(), 10);
    ASSERT_EQ(Describe(types + users), "0 ");
    EXPECT_EQ(CompileCpp("-fsyntax-only a.cpp"), "0 ") << types << users;
+}
+
+// A method "unlock" would take the place of the lock's own in a host's class; a property "unlocked" would
+// not.
+TEST_F(InheritedNames, AreRefusedForMethodsThatWouldOverride) {
+   const std::vector<std::string>& classes = KINDS[1].classes;
+   const std::set<std::string> names = FindNames(classes);
+   for (const std::string& owner : classes) {
+      const std::set<std::string> overridden = FindOverridden(owner, names);
+      EXPECT_LT(overridden.size(), names.size() / 2);
+      for (const std::string& name : overridden)
+         EXPECT_THAT(Describe("managed A {\n  void " + name + "();\n}"),
+                     testing::HasSubstr("needs the C++ name " + name + ", which every "));
+   }
 }
 
 }  // namespace
