@@ -34,12 +34,13 @@ std::string AskForOwnVersion(const Version& version) {
 
 // Whether callers who don't know the field's type can read what holds it. A reference to an object of a newer
 // type arrives as one to an object of its base; in an array, only as the value of a property. What is
-// optional is left out, but a single data object would arrive as one of its base.
+// optional is left out, but a single object of a described type would arrive as one of its base.
 bool CanLackType(const Field& field, bool isProperty) {
-   const Type::Kind kind = field.type->kind;
-   if (kind == Type::MANAGED && (isProperty || !field.Has(F_ARRAY)))
+   const Type& type = *field.type.target;
+   if (type.kind == Type::MANAGED && (isProperty || !field.Has(F_ARRAY)))
       return true;
-   return field.Has(F_OPTIONAL) && (field.Has(F_ARRAY) || (kind != Type::DATA && kind != Type::FAULT));
+   const bool isObject = type.kind == Type::DATA || type.kind == Type::FAULT;
+   return field.Has(F_OPTIONAL) && (field.Has(F_ARRAY) || !isObject || !type.since);
 }
 
 // What callers of one version meet.
