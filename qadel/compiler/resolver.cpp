@@ -116,6 +116,7 @@ private:
       CheckFlags(field);
       if (field.type->kind == Type::VOID)
          throw Error(field.type.position, "only a method is void");
+      // Callers who would stumble over its type do without it.
       if (field.Has(F_OPTIONAL) && !CanUse(*field.since.target, field, isProperty))
          field.since = field.type->since;
    }
