@@ -228,7 +228,7 @@ private:
             standings.push_back({reinterpret_cast<Claim*>(&client), share, client.came, client.moved,
                                  client.before, client.GetTurn(), client.hasHungUp});
       }
-      ChooseWhoGoes(standings, what, needed, _now);
+      ChooseWhoGoes(standings, what, needed, _now, _queue.size());
       for (const Standing& standing : standings)
          Drop(*reinterpret_cast<Client*>(standing.claim));
       return !standings.empty();
@@ -431,30 +431,74 @@ TEST(GivingWayTest, StrangersKeepNobodyOut) {
    EXPECT_LE(late, honest / 25) << story;
 }
 
-// Who is dropped for another must not be dropped for ever.
+// Who is dropped for another must not be dropped for ever, nor lose much that others can wait for.
 TEST(GivingWayTest, MoreHonestClientsThanThereIsRoomForGetDone) {
-   const Kind kinds[] = {
-      {.name = "uploads of 20 MB", .most = 38, .sends = 20 * MB, .rests = 100 * MS},
-      {.name = "slow uploads",
-       .most = 60,
-       .sends = MB,
-       .quickly = 8 * KB,
-       .piece = 10 * KB,
-       .every = 60 * MS,
-       .rests = 100 * MS},
-      {.name = "downloads of 50 MB", .most = 38, .answers = 50 * MB, .rests = 100 * MS},
+   const struct {
+      Kind kind;
+      int leastDone, mostDrops;
+   } crowds[] = {
+      {{.name = "uploads of 20 MB", .most = 38, .sends = 20 * MB, .rests = 100 * MS}, 400, 4000},
+      {{.name = "uploads of 6 seconds",
+        .most = 50,
+        .sends = 600 * KB,
+        .quickly = 8 * KB,
+        .piece = 10 * KB,
+        .every = 100 * MS,
+        .rests = 100 * MS},
+       380,
+       60},
+      {{.name = "too many of them",
+        .most = 60,
+        .sends = MB,
+        .quickly = 8 * KB,
+        .piece = 10 * KB,
+        .every = 60 * MS,
+        .rests = 100 * MS},
+       280,
+       280},
+      {{.name = "downloads of 50 MB", .most = 38, .answers = 50 * MB, .rests = 100 * MS}, 500, 500},
+      {{.name = "downloads of 10 seconds", .most = 50, .answers = 2 * MB, .reads = 4 * KB, .rests = 100 * MS},
+       160,
+       120},
    };
-   for (const Kind& kind : kinds) {
+   for (const auto& [kind, leastDone, mostDrops] : crowds) {
       World world(HOSTS[0], 1);
       world.Add(kind, kind.most);
       world.Run(60 * SECOND);
-      int neverDone = 0, done = 0;
+      int neverDone = 0, done = 0, drops = 0;
       for (const Client& client : world.clients) {
          neverDone += client.answers == 0;
          done += client.answers;
+         drops += client.drops;
       }
       EXPECT_LE(neverDone, 2) << kind.name;
-      EXPECT_GE(done, 100) << kind.name;
+      EXPECT_GE(done, leastDone) << kind.name;
+      EXPECT_LE(drops, mostDrops) << kind.name;
+      EXPECT_LE(world.longestQueued, 5 * SECOND) << kind.name;
+   }
+}
+
+// Who never gets done soon looks different from the clients above.
+TEST(GivingWayTest, SmallCallsHardlyWaitForACrowdThatNeverGetsDone) {
+   for (const Kind& kind : STRANGERS) {
+      if (!kind.isLong)
+         continue;
+      World world(HOSTS[0], 1);
+      world.Add(HONEST[0], 2);
+      world.Add(kind, 50, SECOND);
+      world.Run(60 * SECOND);
+      for (int i = 0; i < 2; ++i)
+         EXPECT_GE(world.clients[i].answers, 50) << kind.name;
+   }
+}
+
+TEST(GivingWayTest, NobodyWaitsForTheCrowdOfAnotherService) {
+   for (const bool cameHere : {false, true}) {
+      std::vector<Standing> uploads;
+      for (long long age = 0; age < 6 * SECOND; age += 150 * MS)
+         uploads.push_back({nullptr, 1, -age, 0, 0, Turn::Client, false, cameHere});
+      ChooseWhoGoes(uploads, Shortage::Descriptors, 1, 0, 10);
+      EXPECT_EQ(uploads.empty(), cameHere);
    }
 }
 

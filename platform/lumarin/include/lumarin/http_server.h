@@ -29,8 +29,9 @@
 //   all of it ends.
 // - When that is reached, or descriptors, threads or sessions run out, some clients are hung up on: first
 //   those that have closed their side or moved next to nothing for half a second, then those without a
-//   request, and the others only if they are too many. While descriptors are short, none is kept between two
-//   requests.
+//   request, and the others only if they are too many. For a descriptor that is when newcomers would wait for
+//   more than some three seconds, or for clients that don't get done. While descriptors are short, none is
+//   kept between two requests.
 // - A host needs a third more descriptors than it has clients that wait for long. If it has fewer, some of
 //   these take turns, so that others get in.
 // - Memory that runs out all the same ends a request or a connection, never the process.

@@ -91,7 +91,7 @@ void Claim::KeepCeiling() {
       _connection->GiveWay(Shortage::Memory, _lastMove);
 }
 
-bool Claim::MakeRoom(Shortage what, long long ceiling) {
+bool Claim::MakeRoom(Shortage what, long long ceiling, long long newcomers, const ConnectionOwner* service) {
    struct {
       Ref<Connection> connection;
       long long lastMove;
@@ -104,14 +104,14 @@ bool Claim::MakeRoom(Shortage what, long long ceiling) {
       for (Claim& claim : crowd.claims)
          if (const long long share = claim.GetShare(what); share > 0)
             crowd.standings.push_back({&claim, share, claim._came, claim._lastMove, claim._moveBefore,
-                                       claim._turn, claim._hasHungUp});
+                                       claim._turn, claim._hasHungUp, claim._connection->IsOf(service)});
       const long long part = what == Shortage::Threads ? PART_OF_THREADS : PART_THAT_GOES;
       long long needed = 1;
       if (what != Shortage::Memory)
          needed = std::max<long long>(1, crowd.standings.size() / part);
       else if (ceiling > 0)
          needed = crowd.bytes <= ceiling ? 0 : crowd.bytes - ceiling + ceiling / part;
-      ChooseWhoGoes(crowd.standings, what, needed, System::GetMonotonicTime());
+      ChooseWhoGoes(crowd.standings, what, needed, System::GetMonotonicTime(), newcomers);
       for (const Standing& standing : crowd.standings)
          if (count < MOST_THAT_GO)
             chosen[count++] = {standing.claim->_connection, standing.moved};

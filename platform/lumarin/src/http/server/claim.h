@@ -10,6 +10,7 @@ namespace Lumarin {
 namespace Http {
 
 class Connection;
+class ConnectionOwner;
 
 // What one connection has of what all clients need, and how its client gets on. When something runs short,
 // giving_way.h decides by these figures who gives way.
@@ -48,8 +49,9 @@ public:
    void KeepCeiling();
 
    // Makes some give way, so that there is room for the next, or the memory of all is below the ceiling.
-   // False when none does.
-   static bool MakeRoom(Shortage what, long long ceiling = 0);
+   // False when none does. `newcomers` of `service` wait for a descriptor; 0 if nobody knows how many.
+   static bool MakeRoom(Shortage what, long long ceiling = 0, long long newcomers = 0,
+                        const ConnectionOwner* service = nullptr);
 
 private:
    struct Crowd;

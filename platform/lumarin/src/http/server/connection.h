@@ -75,6 +75,8 @@ public:
               ConnectionOwner* owner);
    ~Connection() override;
 
+   bool IsOf(const ConnectionOwner* owner) const { return _owner.Get() == owner; }
+
    // Begins with the first request.
    void Start();
 

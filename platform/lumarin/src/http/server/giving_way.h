@@ -22,7 +22,7 @@ namespace Http {
 //
 // Nobody loses a descriptor or a thread while the host works for him, nor in his first half second, when
 // it isn't known yet whether he is stuck. While a quarter are such, the crowd keeps the rest, and newcomers
-// wait.
+// wait. They also wait for a crowd that gets done, if all of them get in within some three seconds.
 //
 // There is no lock, no clock and no socket in here, only figures. Times are microseconds. A new kind of
 // client is a new row in the tables of giving_way_test.cpp, before anything changes here.
@@ -35,6 +35,9 @@ enum class Turn { Nobody, Client, Host, News };
 const long long PATIENCE = 500000;
 const long long LEAST_PROGRESS = 8 * 1024;
 
+// So long newcomers may wait for a crowd that gets done.
+const long long LONGEST_QUEUE = 3000000;
+
 struct Standing {
    class Claim* claim;     // whose figures these are
    long long share;        // what it has of what runs short: bytes, or else 1
@@ -43,11 +46,14 @@ struct Standing {
    long long movedBefore;  // and the time before that
    Turn turn;
    bool hasHungUp;
+   bool cameHere = true;                  // to the service whose newcomers wait
    std::pair<int, long long> place = {};  // in the row of those who go
 };
 
-// Leaves those who give way: so many that they have what is needed, if that can be had.
-inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long needed, long long now) {
+// Leaves those who give way: so many that they have what is needed, if that can be had. `newcomers` wait for
+// a descriptor; 0 if nobody knows how many.
+inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long needed, long long now,
+                          long long newcomers = 0) {
    enum Group { HungUp, Stuck, LosesLittle, Crowd, Stays };
 
    const auto isStill = [now](const Standing& who) { return now - who.moved >= PATIENCE; };
@@ -55,10 +61,22 @@ inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long n
    const auto isSafe = [&](const Standing& who) {
       return who.turn == Turn::Host || now - who.came < PATIENCE || (who.turn == Turn::News && !isStill(who));
    };
-   const std::size_t safe = std::count_if(all.begin(), all.end(), isSafe);
-   const std::size_t waiting = std::count_if(all.begin(), all.end(), waits);
-   const bool mostWait = waiting > (all.size() - safe) / 2;
-   const bool isCrowdSafe = safe >= all.size() / 4;
+   const auto count = [&all](const auto& test) -> long long {
+      return std::count_if(all.begin(), all.end(), test);
+   };
+   const long long size = all.size(), safe = count(isSafe);
+   const bool mostWait = count(waits) > (size - safe) / 2;
+
+   // All newcomers get in soon if it goes on as in the last half second. But who stays for longer than that
+   // pace allows isn't getting done: others had to go in his place.
+   const auto cameLast = [&](const Standing& who) { return who.cameHere && now - who.came < PATIENCE; };
+   const auto staysOn = [&](const Standing& who) {
+      return who.turn == Turn::Client && (now - who.came) * newcomers > LONGEST_QUEUE * size;
+   };
+   const bool isQueueShort = !mostWait && newcomers > 0 &&
+                             newcomers * PATIENCE <= count(cameLast) * LONGEST_QUEUE &&
+                             count(staysOn) < size / 4;
+   const bool isCrowdSafe = isQueueShort || safe >= size / 4;
 
    std::sort(all.begin(), all.end(), [](const Standing& a, const Standing& b) { return a.share > b.share; });
    long long total = 0, ofMost = 0, leastOfMost = 0;

@@ -1,6 +1,7 @@
 #include <lumarin/http_server.h>
 
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
@@ -193,6 +194,7 @@ private:
    void OnClients(const Listener* listener);
    Next Accept(const Listener* listener);
    void Connect(const Listener* listener, FileDescriptor socket, const SocketAddress& peer);
+   long long CountNewcomers();
    Next MakeRoom();
    void OnTick();
 
@@ -331,10 +333,21 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
    connection->Start();
 }
 
+// Who wait to be let in; 0 if the system doesn't say, or turns others away because they are too many.
+long long Server::CountNewcomers() {
+   std::lock_guard<std::mutex> lock(_mutex);
+   tcp_info info = {};
+   socklen_t length = sizeof info;
+   if (_listener)
+      getsockopt(_listener->native_handle(), IPPROTO_TCP, TCP_INFO, &info, &length);
+   // Of a socket that listens, these are how many wait and how many may.
+   return info.tcpi_unacked < info.tcpi_sacked ? info.tcpi_unacked : 0;
+}
+
 // Frees descriptors for the next clients.
 Server::Next Server::MakeRoom() {
    _isCrowded = true;
-   if (Claim::MakeRoom(Shortage::Descriptors))
+   if (Claim::MakeRoom(Shortage::Descriptors, 0, CountNewcomers(), this))
       return Next::Accept;
    WarnOfShortage(Shortage::Descriptors);
    return Next::Pause;
