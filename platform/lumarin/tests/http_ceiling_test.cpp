@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <netinet/tcp.h>
 #include <sys/wait.h>
 
 #include <thread>
@@ -153,6 +154,40 @@ TEST_F(HttpCeilingTest, UnfinishedRequestsMakeRoomWhenDescriptorsRunOut) {
    const FewDescriptors few(16);  // ten for the clients in here, and the server takes some for a moment
    for (int i = 0; i < 10; ++i)
       EXPECT_EQ(200, Stall("GET /1 HTTP/1.1\r\n\r\n").Receive().status) << i;
+}
+
+// Whether the system says how many clients wait for a socket. Emulators don't.
+bool IsQueueKnown() {
+   const int listener = socket(AF_INET, SOCK_STREAM, 0);
+   listen(listener, 10);
+   tcp_info info = {};
+   socklen_t length = sizeof info;
+   getsockopt(listener, IPPROTO_TCP, TCP_INFO, &info, &length);
+   close(listener);
+   return info.tcpi_sacked == 10;
+}
+
+TEST_F(HttpCeilingTest, AFewNewcomersWaitForSlowClientsWhoGetDone) {
+   if (!IsQueueKnown())
+      GTEST_SKIP() << "so nobody waits";
+   Serve(Answer);
+   const std::string begin = "GET /1 HTTP/1.1\r\nX-Long: ";
+   for (int i = 0; i < 40; ++i)
+      Stall(begin);
+   Sleep(600);
+   for (auto& client : _clients)
+      client->Send(std::string(10000, 'x'));
+   Sleep(50);
+   const FewDescriptors few(20);
+   for (int i = 0; i < 6; ++i) {  // the last ones find no room
+      Stall(begin);
+      Sleep(20);
+   }
+   EXPECT_LE(few.CountFree(), few.Get() / 8);
+   for (auto& client : _clients) {
+      client->Send("\r\n\r\n");
+      EXPECT_EQ(200, client->Receive().status);
+   }
 }
 
 // Their clients have done nothing wrong, so they go one by one, and only when nobody else could.
