@@ -203,38 +203,40 @@ TEST(StoredLinks, LinksCannotMultiplyWithoutEnd) {
    EXPECT_THROW(WriteStored(root, nullptr), Lumarin::InvalidArgumentException);
 }
 
-// Many objects may link to a large one, as long as it isn't much larger than they are together.
+// Many objects may link to a large one, but not to endlessly much.
 TEST(StoredLinks, ALargeValueMayHaveManyLinks) {
    Ref<Net::Node> leader = NewNode("leader");
+   Ref<DataArray<Net::Team>> teams = new DataArray<Net::Team>();
+   for (int i = 0; i < 3000; i++)
+      teams->Append(new Net::Team(NewDataArray(NewNode("member")), leader, nullptr));
    leader->SetLabel(std::string(10000, 'x'));
-   const auto makeTeams = [&](std::size_t labelLength, int members) {
-      Ref<DataArray<Net::Team>> teams = new DataArray<Net::Team>();
-      for (int i = 0; i < 3000; i++) {
-         Ref<DataArray<Net::Node>> all = new DataArray<Net::Node>();
-         for (int k = 0; k < members; k++) {
-            Ref<Net::Node> member = NewNode(std::to_string(k));
-            member->SetLabel(std::string(labelLength, 'y'));
-            all->Append(member);
-         }
-         teams->Append(new Net::Team(all, leader, nullptr));
-      }
-      return teams;
-   };
-   EXPECT_NO_THROW(WriteStored(makeTeams(1000, 1), nullptr));
-   const Ref<DataArray<Net::Team>> teams = makeTeams(1, 1);
+   EXPECT_NO_THROW(WriteStored(teams, nullptr));
+   leader->SetLabel(std::string(100000, 'x'));
    EXPECT_THROW(WriteStored(teams, nullptr), Lumarin::InvalidArgumentException);
-   EXPECT_THROW(WriteStored(makeTeams(1, 2), nullptr), Lumarin::InvalidArgumentException)
-      << "small objects take much memory, but little of a request";
-   Ref<Net::Node> large = NewNode("large");
-   large->SetLabel(std::string(1000000, 'z'));
-   teams->Append(new Net::Team(NewDataArray(large.Get()), large, nullptr));
-   EXPECT_NO_THROW(WriteStored(teams, nullptr)) << "what stands after the links counts, too";
 
    leader->SetLabel({});
-   EXPECT_NO_THROW(WriteStored(makeTeams(1, 1), nullptr));
-   const Ref<MoRef> longId(new MoRef(GetMoType<ManagedObject>(), std::string(10000, 'x')));
+   const Ref<MoRef> longId(new MoRef(GetMoType<ManagedObject>(), std::string(100000, 'x')));
    leader->GetDynamicProperty()->Append(new DynamicProperty("owner", longId));
-   EXPECT_THROW(WriteStored(makeTeams(1, 1), nullptr), Lumarin::InvalidArgumentException);
+   EXPECT_THROW(WriteStored(teams, nullptr), Lumarin::InvalidArgumentException);
+}
+
+// An inventory whose servers are much larger than the links to them.
+TEST(StoredLinks, AGrownInventoryCanBeStored) {
+   const auto add = [](DataArray<Net::Rack>* racks, int key) {
+      const Ref<Net::Rack> rack = new Net::Rack();
+      rack->SetKey(std::to_string(key));
+      racks->Append(rack);
+      return rack;
+   };
+   const Ref<DataArray<Net::Rack>> racks = new DataArray<Net::Rack>();
+   for (int i = 0; i < 20; i++) {
+      const Ref<Net::Rack> server = add(racks, i);
+      for (int disk = 0; disk < 50; disk++)
+         add(server->GetRacks(), disk);
+   }
+   for (int i = 20; i < 1020; i++)
+      add(racks, i)->SetParent(racks->GetAt(i % 20));
+   EXPECT_TRUE(AreEqualAnys(Restore(racks), racks));
 }
 
 TEST(StoredLinks, ManySmallObjectsMayHaveManyLinksEach) {

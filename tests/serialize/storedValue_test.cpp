@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <limits>
 #include <stdexcept>
 
@@ -201,10 +202,10 @@ TEST(StoredValue, ASaveThatFailsChangesNothing) {
    EXPECT_EQ(store.GetText(), before);
 }
 
-// A view with room for a few numbers.
-class SmallView : public Lumarin::Service::Config::View, public Lumarin::ObjectImpl {
+// A view that does something before it sets the fifth key.
+class BusyView : public Lumarin::Service::Config::View, public Lumarin::ObjectImpl {
 public:
-   explicit SmallView(View& view) : _view(&view) {}
+   BusyView(View& view, const std::function<void()>& work) : _view(&view), _work(work) {}
 
    bool GetInt(const std::string&, int&) override { return false; }
    bool GetLong(const std::string&, long long&) override { return false; }
@@ -212,28 +213,53 @@ public:
    bool GetDouble(const std::string&, double&) override { return false; }
    bool GetString(const std::string&, std::string&) override { return false; }
    void SetInt(const std::string& key, int value) override {
-      if (_room-- == 0)
-         throw std::bad_alloc();
+      Work();
       _view->SetInt(key, value);
    }
    void SetLong(const std::string&, long long) override {}
    void SetBool(const std::string&, bool) override {}
    void SetDouble(const std::string&, double) override {}
-   void SetString(const std::string& key, std::string value) override { _view->SetString(key, value); }
+   void SetString(const std::string& key, std::string value) override {
+      Work();
+      _view->SetString(key, std::move(value));
+   }
    void Remove(const std::string& key) override { _view->Remove(key); }
    bool GetSection(const std::string&, Ref<View>&) override { return false; }
 
 private:
+   void Work() {
+      if (++_keys == 5)
+         _work();
+   }
+
    const Ref<View> _view;
-   int _room = 4;
+   const std::function<void()> _work;
+   int _keys = 0;
 };
 
 TEST(StoredValue, HalfAValueIsNeverStored) {
    StoredText store;
-   SmallView view(store.GetView());
+   BusyView view(store.GetView(), [] { throw std::bad_alloc(); });
    const Ref<Any> numbers = new Array<int>({1, 2, 3, 4, 5, 6});
    EXPECT_THROW(SerializeObjectToConfig(numbers, view, "v", true, nullptr), std::bad_alloc);
    EXPECT_EQ(store.GetText(), "<config></config>");
+}
+
+// Threads take turns at such large values. A view that waits for one of them, or is one, must not wait for
+// ever.
+TEST(StoredValue, AViewMayStoreAnotherLargeValue) {
+   const Ref<Net::Node> leader = new Net::Node();
+   leader->SetKey("a");
+   leader->SetLabel(std::string(1000000, 'x'));
+   const Ref<DataArray<Net::Team>> teams = new DataArray<Net::Team>();
+   for (int i = 0; i < 110; i++)
+      teams->Append(new Net::Team(nullptr, leader, nullptr));
+   StoredText store;
+   std::string other;
+   BusyView view(store.GetView(), [&] { other = WriteStored(teams, nullptr); });
+   SerializeObjectToConfig(teams, view, "v", nullptr);
+   EXPECT_GT(other.size(), 110000000);
+   EXPECT_TRUE(store.TakeText() == other);
 }
 
 // Each kind of field counts the levels in its own way, so each is tried at the end of chains near the limit.
@@ -279,42 +305,17 @@ TEST(StoredValue, TheWriterRefusesTheDepthThatTheReaderWould) {
 
 // Each key repeats the path to it, so that a few megabytes of items would become gigabytes.
 TEST(StoredValue, ManyValuesMayLieDeepButNotEndlesslyMany) {
-   const auto makeNodes = [](int count) {
-      Ref<Net::Node> top = new Net::Node();
-      top->SetKey("a");
-      top->SetNodes(new DataArray<Net::Node>());
-      for (int i = 0; i < count; i++)
-         top->GetNodes()->Append(new Net::Node("a", {}, nullptr, nullptr, nullptr, {}, nullptr));
-      for (int depth = 0; depth < 180; depth++)
-         top = new Net::Node("a", {}, nullptr, nullptr, top, {}, nullptr);
-      return top;
-   };
-   EXPECT_EQ(FailToRead(WriteStored(makeNodes(5000), nullptr)), "");
-   EXPECT_THROW(WriteStored(makeNodes(50000), nullptr), Lumarin::InvalidArgumentException);
-}
-
-// How much may be stored goes by how long the value is in a request.
-TEST(StoredValue, WhatTakesMuchOfARequestMayBeStored) {
-   const auto nest = [](Ref<Any> value, int depth) {
-      for (; depth > 0; depth--) {
+   const auto makeNumbers = [](int count) {
+      Ref<Any> value = new Array<int>(count);
+      for (int depth = 0; depth < 90; depth++) {
          const Ref<Store::Optionals> holder = new Store::Optionals();
          holder->SetAnything(value);
          value = holder;
       }
       return value;
    };
-   EXPECT_THROW(WriteStored(nest(new Array<int>(30000), 90), nullptr), Lumarin::InvalidArgumentException)
-      << "each is only <a>0</a>";
-
-   const Ref<DataArray<Any>> typed = new DataArray<Any>();
-   for (int i = 0; i < 20000; i++)
-      typed->Append(new Array<int>());
-   EXPECT_NO_THROW(WriteStored(nest(typed, 25), nullptr)) << "each names its type";
-
-   const Ref<Store::Full> fault = new Store::Full();
-   fault->SetRoom("a");
-   fault->SetMsg(std::string(9000000, 'x'));
-   EXPECT_NO_THROW(WriteStored(fault, nullptr));
+   EXPECT_EQ(FailToRead(WriteStored(makeNumbers(30000), nullptr)), "");
+   EXPECT_THROW(WriteStored(makeNumbers(400000), nullptr), Lumarin::InvalidArgumentException);
 }
 
 TEST(StoredValue, TheWriterRefusesMoreNullItemsThanTheReaderTakes) {

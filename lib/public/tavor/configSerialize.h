@@ -23,8 +23,11 @@ namespace TAVOR_PUBLIC Tavor {
 // in force.
 //
 // A value that can't be written (see `SerializeObject`) throws, and leaves the view as it was. So does one
-// with too much at a great depth, since each key repeats the path to it: all may take 8 MB and 30 times what
-// the value takes in a request. When the view itself fails halfway, nothing is left below `root`.
+// with too much at a great depth, since each key repeats the path to it: what links lead to, and paths beyond
+// 200 characters, may add 200 MB and four times the memory of the value. When the view itself fails halfway,
+// nothing is left below `root`.
+//
+// Of threads that store much by such links and paths at once, some wait until others are done.
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version);
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,

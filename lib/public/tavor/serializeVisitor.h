@@ -80,7 +80,7 @@ public:
 // whose key is unset or empty, which flag 1 passes over too.
 //
 // A `link` is written as the object that it leads to, with all that this links to. So links must not lead
-// round in a circle, nor to more text than 8 MB and 30 times what the value takes in a request.
+// round in a circle, nor to more text than 200 MB and four times the memory of the value.
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version, int flags);
 void SerializeObject(Any* value, SerializeVisitor* visitor, Version* version);
 

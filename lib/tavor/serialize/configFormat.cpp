@@ -1,20 +1,25 @@
 #include "configFormat.h"
 
 #include <algorithm>
-#include <cstring>
-#include <deque>
-#include <functional>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
 #include <utility>
 #include <vector>
+
+#include <malloc.h>
 
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
 #include <lumarin/string_util.h>
 
 #include <qadel/core/faults.h>
+#include <tavor/field.h>
 #include <tavor/printValue.h>
 #include <tavor/version.h>
 #include "textLimit.h"
+#include "twoWayWalk.h"
 
 namespace Tavor {
 namespace {
@@ -24,6 +29,7 @@ const char* const VERSION_KEY = "_tavor_config_serialize_version";
 
 // Half the memory that a key takes, besides its path and its value.
 const std::size_t KEY_SIZE = 65;
+const std::size_t USUAL_PATH_SIZE = 200;
 
 // How the view stores a value: each type as one of the five that views know.
 template<class T>
@@ -46,20 +52,80 @@ STORED_AS(double, double, Double)
 STORED_AS(std::string, std::string, String)
 #undef STORED_AS
 
-class ConfigSerializeVisitor : public SerializeVisitor {
+// Some characters become "%" and two digits in the store's text.
+std::size_t GetTextSize(const std::string& value) {
+   const auto isLong = [](unsigned char c) {
+      return (c < ' ') | (c > '~') | (c == '"') | (c == '%') | (c == '&') | (c == '<') | (c == '>');
+   };
+   return value.size() + 2 * std::count_if(value.begin(), value.end(), isLong);
+}
+std::size_t GetTextSize(double) {
+   return 0;
+}
+
+// Many threads may write long values at once, and short requests may ask for that. What links and long paths
+// add for all of them takes some 200 MB, and who wants more waits for his turn while others write. When they
+// stand still, he goes on: it is a host's view that they write to, whose code may need what he holds.
+class TextShare {
 public:
-   // `written` is null for a visitor that reads.
-   ConfigSerializeVisitor(Any* written, Lumarin::Service::Config::View& view, const std::string& root,
-                          Version* version)
-      : _serialize(written != nullptr), _view(view), _text(written, version) {
+   explicit TextShare(unsigned long long size) : _size(size > SMALL ? size : 0) {
+      if (_size == 0)
+         return;
+      std::unique_lock<std::mutex> lock(_lock);
+      const long long turn = _lastTurn++;
+      const auto hasRoom = [&] {
+         return turn <= _turn && (_taken == 0 || _taken + _size <= TextLimit::FREE);
+      };
+      unsigned progress;
+      do
+         progress = _progress;
+      while (!_changed.wait_for(lock, std::chrono::seconds(1), hasRoom) && _progress != progress);
+      NoteProgress();  // of the others who wait, none goes on for the same reason
+      _turn = std::max(_turn, turn + 1);
+      _taken += _size;
+      _untrimmed += _size;
+      const bool keepsMuch = _untrimmed > TextLimit::FREE / 2;
+      if (keepsMuch)
+         _untrimmed = 0;
+      lock.unlock();
+      _changed.notify_all();
+      if (keepsMuch)
+         malloc_trim(0);  // each thread keeps what it has freed
+   }
+   ~TextShare() {
+      if (_size == 0)
+         return;
+      const std::lock_guard<std::mutex> lock(_lock);
+      _taken -= _size;
+      _changed.notify_all();
+   }
+   TextShare(const TextShare&) = delete;
+
+   static void NoteProgress() { ++_progress; }
+
+private:
+   static const unsigned long long SMALL = 8000000;
+   static inline std::atomic<unsigned> _progress{0};
+   static inline std::mutex _lock;
+   static inline std::condition_variable _changed;
+   static inline long long _turn = 0, _lastTurn = 0;             // guarded by _lock
+   static inline unsigned long long _taken = 0, _untrimmed = 0;  // guarded by _lock
+
+   const unsigned long long _size;
+};
+
+class ConfigSerializeVisitor : public SerializeVisitor, public PropertyObserver {
+public:
+   enum Work { READ, MEASURE, WRITE };
+
+   // Only the measuring visitor needs `value`.
+   ConfigSerializeVisitor(Work work, Any* value, Lumarin::Service::Config::View& view,
+                          const std::string& root)
+      : _work(work), _serialize(work != READ), _view(view), _text(value) {
       PushPath(root);
    }
 
-   // Puts what the writing walk has gathered into the view.
-   void Commit() {
-      for (auto& write : _writes)
-         std::exchange(write, nullptr)();  // frees it, since the view takes as much
-   }
+   unsigned long long GetMeasured() const { return _text.GetSize(); }
 
    // The path of what the reading walk has looked at last; empty once it has ended.
    const std::string& GetLastPlace() const { return _lastPlace; }
@@ -71,6 +137,16 @@ public:
    void End(bool serialize, Type*) override {
       CheckAtRoot(serialize);
       _lastPlace.clear();
+   }
+
+   bool BeginProperty(DataObject*, DataProperty* property) override {
+      if (property->IsLink() && _outermostLink == 0)
+         _outermostLink = _currentPath.size();
+      return true;
+   }
+   void EndProperty() override {
+      if (_outermostLink == _currentPath.size())
+         _outermostLink = 0;
    }
 
    void BeginDataObject(Referrer* referrer, DataObjectType** type, bool& set) override {
@@ -188,22 +264,22 @@ private:
       _currentPath.pop_back();
    }
 
-   // Some characters become "%" and two digits in the store's text.
-   static std::size_t GetTextSize(const std::string& value) {
-      const auto isLong = [](unsigned char c) { return c < ' ' || c > '~' || std::strchr("\"%&<>", c); };
-      return value.size() + 2 * std::count_if(value.begin(), value.end(), isLong);
-   }
-   static std::size_t GetTextSize(double) { return 0; }
-
    template<class T>
    void Emit(const std::string& key, T value) {
-      std::string path;
-      path.reserve(_currentPath.back().size() + 1 + key.size());  // there may be millions
-      path.append(_currentPath.back()).append(1, '/').append(key);
-      _text.Count(KEY_SIZE + path.size() + GetTextSize(value));
-      _writes.push_back([this, path = std::move(path), value = std::move(value)]() mutable {
+      const std::string& place = _currentPath.back();
+      const std::size_t pathSize = place.size() + 1 + key.size();
+      if (_work == WRITE) {
+         std::string path;
+         path.reserve(pathSize);  // there may be millions
+         path.append(place).append(1, '/').append(key);
          (_view.*Stored<T>::set)(path, std::move(value));
-      });
+         if (++_keys % 1000 == 0)
+            TextShare::NoteProgress();
+      } else if (_outermostLink != 0) {
+         _text.Count(KEY_SIZE + pathSize + GetTextSize(value));
+      } else if (pathSize > USUAL_PATH_SIZE) {
+         _text.Count(pathSize - USUAL_PATH_SIZE);
+      }
    }
    template<class T>
    bool Collect(const std::string& key, T& value) {
@@ -254,17 +330,19 @@ private:
       Pop();
    }
 
+   const Work _work;
    const bool _serialize;
    Lumarin::Service::Config::View& _view;
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
-   std::deque<std::function<void()>> _writes;  // one for each key, which gives its value away
-   TextLimit _text;
+   unsigned _keys = 0;              // that were written
+   std::size_t _outermostLink = 0;  // the length of _currentPath where it stands; 0 outside links
+   TextLimit _text;                 // what links and long paths add
 };
 
 void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,
           ResultFilter* filter, Version* version, const WalkLimits& limits) {
-   ConfigSerializeVisitor visitor(nullptr, view, root, version);
+   ConfigSerializeVisitor visitor(ConfigSerializeVisitor::READ, nullptr, view, root);
    try {
       DeserializeObject(result, &visitor, filter, version, limits);
    } catch (const Lumarin::NotInitializedException& e) {
@@ -287,14 +365,16 @@ const char* const ValueTag = "_value";
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version) {
-   ConfigSerializeVisitor visitor(value, view, root, version);
-   SerializeObject(value, &visitor, version);
+   ConfigSerializeVisitor measuring(ConfigSerializeVisitor::MEASURE, value, view, root);
+   SerializeObject(value, &measuring, version);
+   const TextShare share(measuring.GetMeasured());
    if (clear)
       view.Remove(root);
    if (version != nullptr)
       view.SetString(VERSION_KEY, version->ToString());
    try {
-      visitor.Commit();
+      ConfigSerializeVisitor writing(ConfigSerializeVisitor::WRITE, value, view, root);
+      SerializeObject(value, &writing, version);
    } catch (...) {  // no memory is left: half a value would be read as a whole one
       view.Remove(root);
       throw;

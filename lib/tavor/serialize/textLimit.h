@@ -2,31 +2,36 @@
 
 #include <cstddef>
 
+#include <lumarin/exception.h>
+
 #include <tavor/any.h>
-#include <tavor/version.h>
+#include <tavor/type.h>
 
 namespace Tavor {
 
-// How much text a value may become where each part of it has the path to it, and where links are written as
-// what they lead to. A short request could make endlessly much of that.
+// Counts the text that a value becomes besides its own, where each part of it has the path to it, and where
+// links are written as what they lead to. A short request could make endlessly much of that.
 class TextLimit {
 public:
-   TextLimit(Any* value, Version* version) : _value(value), _version(version) {}
+   static const unsigned long long FREE = 200000000;
 
-   // Throws `InvalidArgumentException` beyond 8 MB and 30 times what the value takes in a request.
+   explicit TextLimit(Any* value) : _value(value) {}
+
+   // Throws `InvalidArgumentException` beyond `FREE` and four times the memory of the value.
    void Count(std::size_t size) {
       _size += size;
+      if (_size <= _most)
+         return;
+      _most = FREE + 4ull * _value->_GetSize([](unsigned size) { return size; });
       if (_size > _most)
-         Extend();
+         throw Lumarin::InvalidArgumentException("a value of type " + _value->_GetType()->GetName() +
+                                                 " has too much that lies deep, or that links lead to");
    }
+   unsigned long long GetSize() const { return _size; }
 
 private:
-   void Extend();
-
    Any* const _value;
-   Version* const _version;
-   bool _isExtended = false;
-   unsigned long long _most = 8000000;
+   unsigned long long _most = FREE;
    unsigned long long _size = 0;
 };
 

@@ -27,7 +27,7 @@ public:
         _observer(dynamic_cast<PropertyObserver*>(visitor)),
         _version(version),
         _flags(flags),
-        _linkedText(root, version) {}
+        _linkedText(root) {}
 
    void WriteValue(Referrer referrer, Type* type, Any* value) {
       const ValueDepth level = _limits.Descend();
