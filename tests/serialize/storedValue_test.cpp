@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
+#include <future>
 #include <limits>
 #include <stdexcept>
 
@@ -256,7 +258,11 @@ TEST(StoredValue, AViewMayStoreAnotherLargeValue) {
       teams->Append(new Net::Team(nullptr, leader, nullptr));
    StoredText store;
    std::string other;
-   BusyView view(store.GetView(), [&] { other = WriteStored(teams, nullptr); });
+   BusyView view(store.GetView(), [&] {
+      auto writing = std::async(std::launch::async, WriteStored, teams.Get(), nullptr);
+      EXPECT_EQ(writing.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+      other = writing.get();
+   });
    SerializeObjectToConfig(teams, view, "v", nullptr);
    EXPECT_GT(other.size(), 110000000);
    EXPECT_TRUE(store.TakeText() == other);
