@@ -6,6 +6,7 @@
 #include <tavor/version.h>
 #include "rackFixture.h"
 #include "support/builtProgram.h"
+#include "support/unsetLinks.h"
 
 namespace Test {
 namespace {
@@ -406,6 +407,31 @@ TEST_F(ProviderTest, WhatHasToDoWithLinksIsToldWhole) {
    const Ref<UplinkPort> successor = new UplinkPort();
    successor->SetKey("b");
    EXPECT_EQ(set(successor, {successor, withTwin, withLinkOut}), "assign setup Layout");
+}
+
+// Who reads a part by itself doesn't know that it stood in a linkable field.
+TEST_F(ProviderTest, NoLinkWithinAPartLeadsBackToIt) {
+   const auto change = [&](const std::function<void(Port * a, Port * below, Port * b)>& link) {
+      const Ref<Port> a = NewPort("a"), below = NewPort("below"), b = NewPort("b");
+      a->SetPorts(NewDataArray<Port>(below));
+      link(a, below, b);
+      const Ref<Layout> setup = NewLayout("top", new DataArray<Port>());
+      _rack->Set("setup", setup);
+      Changes();
+      const Ref<Layout> grown = NewLayout("top", NewDataArray<Port>(a, b));
+      _rack->Set("setup", grown);
+      const std::string told = Changes();
+      UnsetLinks(grown);
+      return told;
+   };
+   Watch({"setup"});
+   const char* const PARTS = R"(add setup.ports["a"] Port, add setup.ports["b"] Port)";
+   EXPECT_EQ(change([](Port*, Port*, Port*) {}), PARTS);
+   EXPECT_EQ(change([](Port* a, Port* below, Port*) { a->SetTwin(below); }), PARTS);
+   EXPECT_EQ(change([](Port* a, Port* below, Port*) { below->SetTwin(a); }), "assign setup Layout");
+   EXPECT_EQ(change([](Port*, Port* below, Port*) { below->SetTwin(below); }), PARTS);
+   EXPECT_EQ(change([](Port*, Port*, Port* b) { b->SetTwin(b); }), "assign setup Layout");
+   EXPECT_EQ(change([](Port* a, Port*, Port* b) { b->SetTwin(a); }), "assign setup Layout");
 }
 
 TEST_F(ProviderTest, NoLinkCanLeadToWhatHasNoKey) {

@@ -54,19 +54,23 @@ private:
    Type* const _type;
 };
 
-// The keys of all links in a value, and of the objects that they may lead to.
+// The keys of all links in a value, and of the objects that they may lead to. Whoever reads the value by
+// itself doesn't know that the field around it is linkable: no link within leads to the value or to its
+// items.
 struct LinkKeys {
    std::set<std::string> links;
-   std::set<std::string> linkables;
+   std::set<std::string> within;
+   std::set<std::string> outermost;
 
-   void Gather(Any* value, DataField* field) {
+   void Gather(Any* value, DataField* field, bool isWithin = false) {
       DataObject* object = KnownCast<DataObject>(value);
       std::string key;
-      if (object && field && (field->IsLink() || field->IsLinkable()) && GetLinkKey(object, key))
-         (field->IsLink() ? links : linkables).insert(key);
-      if (object && field && field->IsLink())
+      if (object && (field->IsLink() || field->IsLinkable()) && GetLinkKey(object, key))
+         (field->IsLink() ? links : isWithin ? within : outermost).insert(key);
+      if (object && field->IsLink())
          return;
-      ForEachPart(value, [&](DataField* own, Any* part) { Gather(part, own ? own : field); });
+      ForEachPart(value,
+                  [&](DataField* own, Any* part) { Gather(part, own ? own : field, isWithin || own); });
    }
 };
 
@@ -182,10 +186,13 @@ Type* GetTypeAtPropertyPath(ManagedProperty* property, const PropertyPath& path,
 bool ToldParts::Add(Any* part, DataField* field) {
    LinkKeys keys;
    keys.Gather(part, field);
+   if (field->IsLink() ||
+       !std::includes(keys.within.begin(), keys.within.end(), keys.links.begin(), keys.links.end()))
+      return false;
    _parts.insert(part);
-   _linkables.insert(keys.linkables.begin(), keys.linkables.end());
-   return !field->IsLink() &&
-          std::includes(keys.linkables.begin(), keys.linkables.end(), keys.links.begin(), keys.links.end());
+   _linkables.merge(keys.within);
+   _linkables.merge(keys.outermost);
+   return true;
 }
 
 bool ToldParts::AreLinkedFrom(Any* value, DataField* field) const {
