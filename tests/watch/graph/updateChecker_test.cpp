@@ -353,7 +353,6 @@ TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherTypeWhileOthersReferToIt) {
    EXPECT_EQ(Next(), "leave d1; leave d2");
    EXPECT_EQ(Next(), "");
    Add("d1");
-   EXPECT_EQ(Next(), "");
    EXPECT_EQ(Next(), "enter d1 name=D1");
    SetMembers("rack", {});
    EXPECT_EQ(Next(), "leave d1");
@@ -378,6 +377,22 @@ TEST_F(UpdateCheckerTest, WhateverAReferenceNamesItsObjectIsWatchedAsWhatItIs) {
    EXPECT_EQ(Next(), "leave d1");
    EXPECT_EQ(Next(), "enter d1 firmware=2.0 name=D1");
    EXPECT_FALSE(_filter->IsTriggered());
+}
+
+TEST_F(UpdateCheckerTest, WhoComesAfterAReferenceThatNamesItsBaseTypeIsToldAtOnce) {
+   const Ref<NetworkObject> device = _network.Find("d1");
+   _network.Remove("d1");
+   Watch(Spec({Report(DEVICE, {"name"}), Report(SWITCH, {"firmware"})},
+              {From(_network.To("rack"), {Follow("", DEVICE, "members", {Follow("", SWITCH, "stack")})})}));
+   const Ref<NetworkObject> late = Add<Network::Switch>("d1");
+   late->Set("stack", _network.ToList({"d2"}));
+   EXPECT_EQ(Since(1, 1), "enter d1 firmware name=D1");
+   EXPECT_EQ(Continue(1), "enter d2 name=D2");
+   EXPECT_TRUE(_filter->hasRecorded);
+   EXPECT_EQ(Next(), "");
+   EXPECT_EQ(Since(1), "enter d1 firmware name=D1; enter d2 name=D2");
+   late->Set("firmware", Text("2.0"));
+   EXPECT_EQ(Next(), "modify d1 firmware=2.0");
 }
 
 TEST_F(UpdateCheckerTest, AnObjectThatLeavesDuringTheRegistrationKeepsNoListener) {

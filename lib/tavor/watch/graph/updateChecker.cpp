@@ -53,17 +53,16 @@ bool UpdateChecker::ComputeFilterUpdate(long long baseVersion, long long newVers
       ForwardOverflowedUpdates();
    else
       IdentifyHistoricalUpdates();
-   while (!HasOverflowedUpdates() && _graph.DoNextUpdate()) {
-   }
-
-   const bool hasRecorded = !_recent.empty() && LastVersionOf(_recent.back()) == newVersion;
-   if (!HasOverflowedUpdates()) {
+   do {
+      while (!HasOverflowedUpdates() && _graph.DoNextUpdate()) {
+      }
+      if (HasOverflowedUpdates())
+         break;
       ResolveHistoricalUpdates();
       DiscardStaleObjects();
-      TakeOnSuccessors();
-   }
+   } while (TakeOnSuccessors() && update->GetObjectSet()->IsEmpty() && update->GetMissingSet()->IsEmpty());
    _result = nullptr;
-   return hasRecorded;
+   return !_recent.empty() && LastVersionOf(_recent.back()) == newVersion;
 }
 
 void UpdateChecker::FlushUpdates() {
@@ -156,13 +155,15 @@ void UpdateChecker::DiscardStaleObjects() {
    }
 }
 
-// Their clients have heard that the old ones left. The listener has to be told, since nothing else may
-// change.
-void UpdateChecker::TakeOnSuccessors() {
-   for (MoRef* successor : std::exchange(_successors, {})) {
+// False when there are none. Their clients have heard that the old ones left. The listener has to be told,
+// since nothing else may change.
+bool UpdateChecker::TakeOnSuccessors() {
+   const Lumarin::RefVector<MoRef> successors = std::exchange(_successors, {});
+   for (MoRef* successor : successors) {
       _graph.Replace(successor);
       _changeListener->NotifyChange(successor, false);
    }
+   return !successors.empty();
 }
 
 }  // namespace PropertyProviderGraph

@@ -82,7 +82,7 @@ private:
    void ForwardOverflowedUpdates();
    void ResolveHistoricalUpdates();
    void DiscardStaleObjects();
-   void TakeOnSuccessors();
+   bool TakeOnSuccessors();
 
    const Lumarin::Ref<AdapterServer> _adapterServer;
    const Lumarin::Ref<ChangeListener> _changeListener;
