@@ -22,8 +22,9 @@ const std::size_t USUAL_PATH_LENGTH = 64;
 const std::size_t PATH_WEIGHT = 150;
 const std::size_t EDGE_TYPE_WEIGHT = 32;
 
-// In bytes. The sets of some thirty types stay, if a client asks for thirty paths of each.
-const std::size_t MOST_WEIGHT_OF_SETS = 100000;
+// In bytes. Sets of some twenty paths stay for any number of types, and a few larger ones.
+const std::size_t USUAL_SET_WEIGHT = 2000;
+const std::size_t MOST_WEIGHT_BEYOND = 100000;
 const std::size_t SET_ENTRY_WEIGHT = 80;  // and the text
 
 // Through a type that contains itself, a path can be as long as a request, and each look at those above it
@@ -83,7 +84,7 @@ const PropertySet& PropertySets::Get(const NodeType& nodeType, bool onlyEdges) {
    const auto key = std::pair(&nodeType, onlyEdges);
    if (const auto found = _sets.find(key); found != _sets.end())
       return found->second;
-   if (_weight > MOST_WEIGHT_OF_SETS) {
+   if (_weight > _sets.size() * USUAL_SET_WEIGHT + MOST_WEIGHT_BEYOND) {
       _sets.clear();
       _weight = 0;
    }
@@ -137,6 +138,8 @@ void NodeType::AddPropertyPath(const PropertyPath& path, bool isEdge) {
    if (path.find('[') != std::string::npos &&
        _spellings.try_emplace(GetMeaning(path), path).first->second != path)
       RefusePath(path);
+   if (path.NextPos(0) != PropertyPath::NO_POS)
+      _flags |= F_PART_PATHS;
    if (!isEdge)
       _ownPaths.insert(path);
 }
@@ -177,7 +180,7 @@ void NodeType::Resolve(const NodeType* parent) {
 void NodeType::Inherit(const NodeType& parent) {
    if (parent.Has(F_ALL_PROPERTIES) && !Has(F_OWN_PROPERTY_SPEC))
       SetIsAll();
-   _flags |= parent._flags & F_REPORTED_TYPE;
+   _flags |= parent._flags & (F_REPORTED_TYPE | F_PART_PATHS);
 
    PropertySet invisible;
    for (const PropertyPath& property : parent._properties)
@@ -227,6 +230,8 @@ void NodeType::Summarize(const NodeType* parent) {
       _excess = parent->_excess;
       return;
    }
+   if (!Has(F_PART_PATHS))
+      _properties = MakePropertySet(false);
    const PropertySet& paths = GetPropertySet();
    std::size_t parts = _edgeTypes.size();
    for (const PropertyPath& path : paths) {

@@ -27,8 +27,9 @@ namespace PropertyProviderGraph {
 
 class NodeType;
 
-// What objects are read with. Each set has texts of its own, so it is made when it is wanted, and only few
-// stay. To make one takes a tenth of an object's first answer, but longer than a later one.
+// What objects are read with, unless it is whole properties alone. Each set has texts of its own, so it is
+// made when it is wanted, and only few stay. To make one takes a tenth of an object's first answer, but
+// longer than a later one.
 class PropertySets {
 public:
    // Good until the next call.
@@ -52,7 +53,8 @@ public:
       F_RESOLVED = 0x40,
       F_RELEVANT = 0x80,  // reported or with edges; objects of other types enter a graph only as roots
       F_OWN_PROPERTY_SPEC = 0x100,
-      F_VARIED = 0x200  // more may be asked of subtypes
+      F_VARIED = 0x200,     // more may be asked of subtypes
+      F_PART_PATHS = 0x400  // some path may lead into a property
    };
 
    // An edge type that reaches an object, and the place of one that it activates there, among `GetEdgeTypes`.
@@ -70,7 +72,9 @@ public:
       return type == _type || (!Has(F_VARIED) && type->IsA(_type));
    }
    // Reported paths and edges alike. Both sets are good until one of any type is asked for.
-   const PropertySet& GetPropertySet() const { return _propertySets.Get(*_firstAlike, false); }
+   const PropertySet& GetPropertySet() const {
+      return Has(F_PART_PATHS) ? _propertySets.Get(*_firstAlike, false) : _properties;
+   }
    const PropertySet& GetEdgeSet() const { return _propertySets.Get(*_firstAlike, true); }
    // The top-level ones that the paths begin with.
    const PropertySet& GetProperties() const { return _properties; }
