@@ -151,10 +151,14 @@ void Channel::EndNoLock() {
 }
 
 void Channel::HangUp() {
+   if (_origin.IsForked())
+      return;
    shutdown(_watcher.GetSocket(), SHUT_RDWR);
 }
 
 void Channel::Queue(Message message) {
+   if (_origin.IsForked())
+      return;
    const std::lock_guard<std::mutex> lock(_queueLock);
    try {
       _queue.push_back(std::move(message));
@@ -165,6 +169,8 @@ void Channel::Queue(Message message) {
 
 // Who has to wait for the lock mostly finds its messages sent, together with those of others.
 void Channel::Flush() {
+   if (_origin.IsForked())
+      return;
    const std::lock_guard<std::mutex> lock(_sendLock);
    std::vector<Message> messages;
    {

@@ -8,12 +8,15 @@
 //
 // Memory that runs out ends the connection: a peer must not miss a message and go on, nor wait for ever.
 //
+// In a forked child nothing is sent: the peer talks with the parent.
+//
 // Any thread may use it. The order of the locks: receiving, a tree's, sending, the queue's.
 
 #include <atomic>
 #include <memory>
 #include <mutex>
 
+#include "base/origin.h"
 #include "message.h"
 #include "threads/work_queue.h"
 #include "unix_socket.h"
@@ -75,6 +78,7 @@ private:
    void ReleaseOutputNoLock();
    bool Recharge(const std::string& buffer, std::size_t& charged);
 
+   const Origin _origin;
    std::atomic<Place> _place;
    SocketWatcher _watcher;
 

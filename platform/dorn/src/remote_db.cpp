@@ -1,13 +1,12 @@
 // A guest's side of the socket; sharing.cpp has the other. The guest reads in its Replica, and asks the
 // tree's process only to commit, and now and then for numbers. What belongs to calls it only sends.
 
-#include <unistd.h>
-
 #include <deque>
 #include <set>
 
 #include <lumarin/exception.h>
 
+#include "base/origin.h"
 #include "db.h"
 #include "line.h"
 
@@ -315,17 +314,15 @@ public:
    }
 
    void Close() override {
-      if (IsForked())
+      if (_origin.IsForked())
          return;
       const std::lock_guard<std::mutex> lock(_connectLock);
       std::atomic_exchange(&_link, {})->Close();
    }
 
 private:
-   // The thread that reads the socket has stayed with the parent then.
-   bool IsForked() const { return getpid() != _process; }
-   // Null once closed, and in a forked child.
-   std::shared_ptr<Link> LoadLink() const { return IsForked() ? nullptr : std::atomic_load(&_link); }
+   // Null once closed, and in a forked child: the thread that reads the socket has stayed with the parent.
+   std::shared_ptr<Link> LoadLink() const { return _origin.IsForked() ? nullptr : std::atomic_load(&_link); }
 
    // Throws Exception when nobody answers.
    std::shared_ptr<Link> Connect() {
@@ -385,7 +382,7 @@ private:
    }
 
    const std::string _socketPath;
-   const pid_t _process = getpid();
+   const Origin _origin;
    const std::shared_ptr<Replica> _replica = std::make_shared<Replica>();  // of one link at a time
    std::atomic<bool> _wantsKeepAlives{false};
    std::mutex _connectLock;

@@ -16,6 +16,7 @@
 #include <lumarin/insist.h>
 #include <lumarin/thread.h>
 
+#include "base/origin.h"
 #include "home_tree.h"
 #include "threads/pool_work.h"
 
@@ -87,7 +88,7 @@ public:
    }
    SocketFile(const SocketFile&) = delete;
 
-   bool IsForked() const { return getpid() != _process; }
+   bool IsForked() const { return _origin.IsForked(); }
 
    // Another may have taken the path meanwhile.
    ~SocketFile() {
@@ -117,7 +118,7 @@ private:
    }
 
    const std::string _path;
-   const pid_t _process = getpid();
+   const Origin _origin;
    struct stat _file;
 };
 

@@ -7,8 +7,6 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/posix/basic_stream_descriptor.hpp>
 
-#include "threads/io_context.h"
-
 namespace Lumarin {
 namespace Dorn {
 namespace {
@@ -51,17 +49,17 @@ int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadl
 
 struct SocketWatcher::Descriptor
    : boost::asio::posix::basic_stream_descriptor<boost::asio::io_context::executor_type> {
-   explicit Descriptor(int socket) : basic_stream_descriptor(GetIoContext(), socket) {}
+   using basic_stream_descriptor::basic_stream_descriptor;
    ~Descriptor() { release(); }
 };
 
-SocketWatcher::SocketWatcher(FileDescriptor socket) : _socket(std::move(socket)) {}
+SocketWatcher::SocketWatcher(FileDescriptor socket) : _socket(std::move(socket)), _loop(GetIoContext()) {}
 
 SocketWatcher::~SocketWatcher() = default;
 
 SocketWatcher::Descriptor& SocketWatcher::EnterLoopNoLock() {
    if (!_descriptor)
-      _descriptor = std::make_unique<Descriptor>(_socket.Get());
+      _descriptor = std::make_unique<Descriptor>(_loop, _socket.Get());
    return *_descriptor;
 }
 

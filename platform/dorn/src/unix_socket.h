@@ -9,6 +9,7 @@
 
 #include "base/deadline.h"
 #include "base/file_descriptor.h"
+#include "threads/io_context.h"
 
 namespace Lumarin {
 namespace Dorn {
@@ -20,7 +21,8 @@ int BindUnixSocket(int socket, const std::string& path);
 int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadline);
 
 // Tells when a socket is ready, on an event loop. It owns the socket, which may be read and written at any
-// time without waiting. The loop watches it from the first wish to be told.
+// time without waiting. The loop watches it from the first wish to be told. Throws InvalidStateException in a
+// forked child, which has no loop.
 class SocketWatcher {
 public:
    explicit SocketWatcher(FileDescriptor socket);
@@ -38,6 +40,7 @@ private:
    Descriptor& EnterLoopNoLock();
 
    const FileDescriptor _socket;
+   boost::asio::io_context& _loop;
    std::mutex _lock;
    std::unique_ptr<Descriptor> _descriptor;  // borrows the socket while the loop watches it; guarded by _lock
 };

@@ -192,6 +192,27 @@ TEST_F(Socket, AForkedChildMakesNoCallsAndLeavesItsParentsAlone) {
    ConnectAsGuest(tree);
 }
 
+TEST_F(Socket, AForkedChildConnectsToNoTreeAndTellsNobodyOfItsOwn) {
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string entry = AddEntry(client, COMMANDS);
+   Dorn_Set(client, (entry + "op").c_str(), "invoke");
+   const pid_t child = fork();
+   if (child == 0) {
+      alarm(20);
+      EXPECT_THROW(ConnectAsGuest(tree), Lumarin::InvalidStateException);
+      EXPECT_THROW(Share(MakeTreeName()), Lumarin::InvalidStateException);
+      EXPECT_EQ(Dorn_Set(host, (entry + "status").c_str(), "done"), 0);
+      _exit(HasFailure());
+   }
+   int status = 0;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+   for (int i = 0; i < 8; ++i)  // more than there are loops
+      ConnectAsGuest(tree);
+   EXPECT_EQ(Read(client, entry + "status"), "<unset>");
+}
+
 // All threads of the pool may wait for a reply, or for who waits for one.
 TEST_F(Socket, AGuestReadsWithoutThePool) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);

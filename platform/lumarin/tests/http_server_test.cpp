@@ -447,6 +447,39 @@ TEST_F(HttpServerTest, StartsAgainWhileAChildHasTheSocket) {
    waitpid(child, nullptr, 0);
 }
 
+TEST_F(HttpServerTest, AForkedChildServesNobodyAndLeavesItsParentsClientsAlone) {
+   std::promise<Ref<Response>> opened;
+   Serve([&opened](Request* request, Response* response) {
+      if (request->GetUri() == "/late")
+         opened.set_value(response);
+      else
+         response->SendStatus(ResponseCode::Ok, "soon");
+   });
+   RawClient idle(GetPort()), waiting(GetPort());
+   idle.Send(GET_REQUEST);
+   EXPECT_EQ("soon", idle.Receive().body);
+   waiting.Send("GET /late HTTP/1.1\r\n\r\n");
+   Ref<Response> response = opened.get_future().get();
+   const pid_t child = fork();
+   if (child == 0) {
+      alarm(20);
+      _service->Stop();
+      EXPECT_THROW(_service->Start(), InvalidStateException);
+      EXPECT_THROW(response->SendStatus(ResponseCode::Ok, "child"), InvalidStateException);
+      response = nullptr;  // as destructors do when the child exits
+      _service = nullptr;
+      _exit(HasFailure());
+   }
+   int status = 0;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
+   response->SendStatus(ResponseCode::Ok, "late");
+   EXPECT_EQ("late", waiting.Receive().body);
+   idle.Send(GET_REQUEST);
+   EXPECT_EQ("soon", idle.Receive().body);
+   EXPECT_EQ("soon", Ask(GET_REQUEST).body);
+}
+
 TEST_F(HttpServerTest, HangsUpOnClientsThatStall) {
    Configure({{"stallTimeout", "1"}, {"idleTimeout", "1"}, {"lingerTimeout", "1"}});
 

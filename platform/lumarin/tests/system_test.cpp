@@ -223,6 +223,18 @@ TEST(SysCommand, ReleaseKillsTheWholeGroup) {
    EXPECT_TRUE(script.output->WaitDone(30000000)) << "the grandchild still holds the pipe";
 }
 
+TEST(SysCommand, AForkedChildLeavesItsParentsProgramsAlone) {
+   Script script("read line; echo $line");
+   const pid_t child = fork();
+   if (child == 0) {
+      script.command = nullptr;  // as destructors do when the child exits
+      _exit(0);
+   }
+   waitpid(child, nullptr, 0);
+   script.command->SendInput("go on\n");
+   EXPECT_EQ(script.GetOutput(), "go on\n");
+}
+
 TEST(ReadStreamSink, KeepsTheLastBytesAndEndsWithItsOwner) {
    Ref<Reader> stream;
    Ref<ReadStreamSink> sink;

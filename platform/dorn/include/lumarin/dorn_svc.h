@@ -77,7 +77,8 @@ void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<O
 //
 // When the tree's process ends, functions and waits give DORN_TREE_GONE, and each callback for a single path
 // gets a record DORN_REMOVED. The next operation connects again, as a new connection; callbacks stay. In a
-// forked child all gives DORN_TREE_GONE, and the parent's connection is left alone.
+// forked child all gives DORN_TREE_GONE, and the parent's connection is left alone. A child makes connections
+// of its own only if its parent had neither one nor a service: else this throws InvalidStateException.
 void ConnectDornSvc(const std::string& socketPath, Ref<DornSvc>& out);
 
 }  // namespace Dorn

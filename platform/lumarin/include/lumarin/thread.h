@@ -15,7 +15,8 @@
 // caller may hold locks that the callback takes. What a callback throws is logged, and the pool goes on.
 //
 // Threads stay behind in a fork, so a forked child has no pool and can't serve. A daemon forks before it
-// first uses the pool, a timer or a service; any other child goes on to exec.
+// first uses the pool, a timer or a service; any other child goes on to exec. One that exits instead leaves
+// its parent's clients, connections and programs alone.
 //
 // Durations are microseconds.
 

@@ -175,6 +175,8 @@ bool ChildProcess::Wait(long long timeout) {
 }
 
 void ChildProcess::Kill() {
+   if (_origin.IsForked())
+      return;
    {
       const std::lock_guard<std::mutex> lock(_lock);
       if (!_hasEnded)

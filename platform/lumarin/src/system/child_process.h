@@ -8,6 +8,7 @@
 #include <lumarin/system.h>
 
 #include "base/file_descriptor.h"
+#include "base/origin.h"
 
 namespace Lumarin {
 
@@ -24,13 +25,14 @@ public:
 
    bool Wait(long long timeout);
 
-   // Ends the group if the child still runs, and waits a moment for that.
+   // Ends the group if the child still runs, and waits a moment for that. Only its parent does.
    void Kill();
 
 private:
    explicit ChildProcess(pid_t id) : _id(id) {}
    void WaitForEnd();
 
+   const Origin _origin;
    const pid_t _id;
    std::mutex _lock;
    bool _hasEnded = false;  // guarded by _lock; from then on the id may belong to another process

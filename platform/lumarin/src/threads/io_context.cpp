@@ -9,6 +9,7 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/steady_timer.hpp>
 
+#include "base/origin.h"
 #include "pool_work.h"
 #include "thread_record.h"
 
@@ -49,8 +50,11 @@ Loops StartLoops() {
 }  // namespace
 
 boost::asio::io_context& GetIoContext() {
+   static const Origin origin;
    static const auto& loops = *new Loops(StartLoops());
    static std::atomic<unsigned> next(0);
+   if (origin.IsForked())  // the parent's threads would hear of the child's sockets
+      throw InvalidStateException();
    return *loops[next++ % loops.size()];
 }
 

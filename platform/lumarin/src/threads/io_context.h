@@ -13,6 +13,8 @@ namespace Lumarin {
 // An event loop for a new socket or timer. There are a few, each with a thread of its own, and they take
 // turns. The threads only move bytes: whatever belongs to others is queued on the thread pool.
 //
+// The loops stay with the process that first asked for one. Throws InvalidStateException in its children.
+//
 // A loop survives what a handler throws, but whoever the handler worked for may then wait for ever. So what
 // can run out of memory ends its own connection when it does.
 boost::asio::io_context& GetIoContext();

@@ -13,6 +13,7 @@
 #include "base/deadline.h"
 #include "base/file_descriptor.h"
 #include "base/lasting.h"
+#include "base/origin.h"
 #include "thread_record.h"
 
 namespace Lumarin {
@@ -212,9 +213,9 @@ void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
 void WorkQueue::StartServer() {
    // Running items must not meet the destroyed statics of their libraries. A forked child that exits has
    // none: the threads stayed behind.
-   static const pid_t owner = getpid();
+   static const Origin origin;
    static const int isRegistered = std::atexit([] {
-      if (getpid() == owner)
+      if (!origin.IsForked())
          GetLasting<WorkQueue>().Stop(EXIT_TIME);
    });
    (void)isRegistered;

@@ -344,6 +344,8 @@ void Connection::WhenGone(const Functor<void>& work) {
 }
 
 void Connection::TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone) {
+   if (_origin.IsForked())
+      throw InvalidStateException();
    std::lock_guard<std::mutex> lock(_mutex);
    if (_state == State::Closed)  // the end of a visit may close the session, which only the pool may do
       return;

@@ -11,6 +11,7 @@
 
 #include "base/file_descriptor.h"
 #include "base/foreign_call.h"
+#include "base/origin.h"
 #include "claim.h"
 #include "client_socket.h"
 #include "exchange.h"
@@ -101,7 +102,7 @@ public:
    bool DecideReuse(bool allowed);
 
    // Keeps these while the request is under way: until TakeVisit, or until the client is gone. Then the work
-   // is done, on the pool.
+   // is done, on the pool. In a forked child TakeVisit throws: the client waits for its parent's answer.
    void HoldVisit(Visit* visit);
    void WhenGone(const Functor<void>& work);
    void TakeVisit(Ref<Visit>& visit, Functor<void>& whenGone);
@@ -146,6 +147,8 @@ private:
    // Does what others want of the connection, with the lock held.
    template<class F>
    void TakeStep(const F& step) {
+      if (_origin.IsForked())
+         return;
       bool hasFailed = false;
       {
          const std::lock_guard<std::mutex> lock(_mutex);
@@ -207,6 +210,7 @@ private:
    void OnInput();
    void OnOutput();
 
+   const Origin _origin;
    const Ref<System::BindingInfo> _peer, _own;
    const Ref<ConnectionOwner> _owner;
    const Limits& _limits;  // the owner's

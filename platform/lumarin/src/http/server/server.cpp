@@ -19,6 +19,7 @@
 #include <boost/asio/steady_timer.hpp>
 
 #include "base/file_descriptor.h"
+#include "base/origin.h"
 #include "connection.h"
 #include "http/socket_address.h"
 #include "threads/io_context.h"
@@ -198,6 +199,7 @@ private:
    Next MakeRoom();
    void OnTick();
 
+   const Origin _origin;
    const Ref<Service::Logger> _logger;
    const Limits _limits;
    std::atomic<const RequestHandler*> _currentHandler{nullptr};  // _handler, for who only compares
@@ -225,16 +227,19 @@ void Server::SetHandler(RequestHandler* handler) {
 }
 
 void Server::Start(ServerSocketImpl* socket) {
+   asio::io_context& loop = GetIoContext();  // first: a forked child gets none, and seems to have a listener
    std::lock_guard<std::mutex> lock(_mutex);
    if (!_listener) {
       FileDescriptor file = socket->Listen();
-      _listener = std::make_shared<Listener>(GetIoContext(), file.Get());
+      _listener = std::make_shared<Listener>(loop, file.Get());
       file.Release();  // it is the listener's now
       AwaitClients();
    }
 }
 
 void Server::Stop() {
+   if (_origin.IsForked())
+      return;
    SetHandler(nullptr);
    {
       std::lock_guard<std::mutex> lock(_mutex);
