@@ -26,7 +26,7 @@ const int MOST_ARRIVING = 4;
 const long long IDLE_TIME = 30 * 1000000;
 const long long EXIT_TIME = 1000000;
 const int LOOK_PERIOD = 1000;
-const int MOST_LOOKS = 20;
+const long long EXTRA_PERIOD = 5000;
 
 }  // namespace
 
@@ -40,7 +40,8 @@ const int MOST_LOOKS = 20;
 //
 // Few items are at work at a time: hundreds that share the processors would each hold half of what they make,
 // before any of it is counted. Who sleeps is not at work, since he may wait for others. So the thread on its
-// way looks for sleepers, and begins anyway when it finds none for a while.
+// way looks for sleepers. Now and then one begins anyway, by the clock: while the processors are busy a look
+// takes long, and short calls would wait for all that compute.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -84,6 +85,7 @@ private:
    pid_t _atWork[MOST_AT_WORK];  // threads whose items aren't short, and that weren't seen asleep
    unsigned _atWorkCount = 0;
    unsigned _nextLook = 0;
+   Deadline _nextExtra = Deadline::After(0);  // when one may begin beside those at work
    Bell* _idle = nullptr;  // the latest first, so that threads beyond the need stay idle and end
    Bell* _spare = nullptr;
    bool _isStopped = false;
@@ -158,13 +160,18 @@ bool WorkQueue::MayBegin() const {
 
 // Returns when an item may begin, or none is there.
 void WorkQueue::AwaitPlace(std::unique_lock<std::mutex>& lock) {
-   for (int looks = 1; CountReady() > 0 && !MayBegin() && !_isStopped; ++looks) {
+   while (CountReady() > 0 && !MayBegin() && !_isStopped) {
       const pid_t thread = _atWork[_nextLook++ % _places];
-      lock.unlock();
-      const bool mustLeave = looks >= MOST_LOOKS || IsAsleep(thread);
-      if (!mustLeave)
-         usleep(LOOK_PERIOD);
-      lock.lock();
+      bool mustLeave = _nextExtra.GetRest() == 0;
+      if (mustLeave) {
+         _nextExtra = Deadline::After(EXTRA_PERIOD);
+      } else {
+         lock.unlock();
+         mustLeave = IsAsleep(thread);
+         if (!mustLeave)
+            usleep(LOOK_PERIOD);
+         lock.lock();
+      }
       if (mustLeave)
          LeavePlace(thread);
    }
