@@ -227,10 +227,14 @@ TEST(SysCommand, AForkedChildLeavesItsParentsProgramsAlone) {
    Script script("read line; echo $line");
    const pid_t child = fork();
    if (child == 0) {
+      alarm(20);
       script.command = nullptr;  // as destructors do when the child exits
+      script.output = nullptr;
       _exit(0);
    }
-   waitpid(child, nullptr, 0);
+   int status = 0;
+   waitpid(child, &status, 0);
+   EXPECT_EQ(status, 0);
    script.command->SendInput("go on\n");
    EXPECT_EQ(script.GetOutput(), "go on\n");
 }

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/file_descriptor.h"
+#include "base/origin.h"
 
 namespace Lumarin {
 
@@ -19,11 +20,12 @@ public:
    // False when nobody reads any more.
    bool Write(const char* data, std::size_t length);
 
-   void Close();
+   void Close();  // does nothing in a forked child
 
 private:
    bool WaitUntilReady(short event);
 
+   const Origin _origin;
    std::mutex _inUse;  // held by the call that reads or writes
    FileDescriptor _file;
    FileDescriptor _alarm;  // readable once closed
