@@ -30,6 +30,10 @@
 // don't travel, and there are no versions: both sides see all that their types have. A value whose links lead
 // in a circle can't be sent.
 //
+// Objects that are linkable or linked to may stand in several places of an argument or a result, and are one
+// object for the receiver again. So are two that are equal, with equal keys. Only what an `any` holds has
+// objects of its own, such as a property in a collector's answer.
+//
 // What the answers under way take has a ceiling of 1 GB together, on 32 bits 512 MB. Beyond it a call ends
 // with `RequestCanceled`, unless it takes more than half of all.
 

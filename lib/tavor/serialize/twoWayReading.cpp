@@ -4,10 +4,14 @@
 #include <tavor/serializeVisitor.h>
 
 #include <algorithm>
+#include <deque>
 #include <map>
 #include <stdexcept>
 #include <type_traits>
 #include <utility>
+#include <vector>
+
+#include <boost/unordered/unordered_flat_map.hpp>
 
 #include <lumarin/exception.h>
 
@@ -15,6 +19,7 @@
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
+#include "tavor/values/parts.h"
 #include "tavor/values/throwFault.h"
 #include "twoWayWalk.h"
 
@@ -34,6 +39,7 @@ public:
    void ReadRoot(Type* type, Lumarin::Ref<Any>& result) {
       RefuseAny(type);
       ReadValue(Referrer(), type, result);
+      LeadLinksOut();
    }
 
 private:
@@ -90,9 +96,40 @@ private:
       Note(set ? type : nullptr);
       if (set) {
          RefuseAny(type);
-         ReadValue(Referrer(), type, result);
+         if (_own == nullptr)
+            ReadOwnValue(type, result);
+         else
+            ReadValue(Referrer(), type, result);
       }
       _visitor->EndAny(&referrer, type);
+   }
+
+   // What an any holds is its own, such as a property of one of many managed objects: whoever changes it
+   // changes no other. So is what its links lead to, unless that stands around it.
+   void ReadOwnValue(Type* type, Lumarin::Ref<Any>& result) {
+      _own = &_anys.emplace_back();
+      ReadValue(Referrer(), type, result);
+      const auto& objects = _own->objects;
+      _own = nullptr;
+      if (std::all_of(objects.begin(), objects.end(), [](const auto& item) { return item.second.isWithin; }))
+         _anys.pop_back();
+   }
+
+   // What stands around an any may come after it.
+   void LeadLinksOut() {
+      for (const Own& any : _anys) {
+         std::map<Any*, Any*> around;  // by their equals
+         for (const auto& [outside, own] : any.objects)
+            if (!own.isWithin && *outside != nullptr)
+               around.emplace(own.object, *outside);
+         if (around.empty())
+            continue;
+         for (const auto& [holder, link] : any.links)
+            RedirectLink(holder, link, [&](Any* target) {
+               const auto found = around.find(target);
+               return found == around.end() ? target : found->second;
+            });
+      }
    }
 
    void ReadReference(Referrer& referrer, Lumarin::Ref<Any>& result) {
@@ -149,13 +186,20 @@ private:
    void ReadSharedObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
                          Lumarin::Ref<Any>& result) {
       const std::size_t begin = _sharedText.size();
+      const std::size_t links = _own == nullptr ? 0 : _own->links.size();
       _openShared++;
       Note(type);
       ReadNewObject(place, type, linkableKey, result);
       _openShared--;
-      result = _shared.try_emplace(_sharedText.substr(begin), result).first->second;
+      Lumarin::Ref<Any>& outside = _shared[_sharedText.substr(begin)];
+      Lumarin::Ref<Any>& known = _own == nullptr ? outside : _own->Find(&outside);
+      if (known == nullptr)
+         known = result;
+      else if (_own != nullptr)
+         _own->links.resize(links);  // lets go of the second one
+      result = known;
       _sharedText.resize(begin);
-      Note(result.Get());
+      Note(&outside);
    }
 
    // Adds to the text by which the innermost shared object is known: what was read for it, and in place of
@@ -239,6 +283,8 @@ private:
       Type::Kind kind = type->GetKind();
       bool isArray = kind == Type::KIND_ARRAY;
       const bool wasInLink = std::exchange(_isInLink, property->IsLink());
+      if (_own != nullptr)
+         _own->openLinks += property->IsLink();
       Lumarin::Ref<Any> value;
       if (isArray && property->IsStringLink()) {
          ReadLinks(referrer, Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -255,10 +301,15 @@ private:
             FailAsMissing(type, place);
       }
       _isInLink = wasInLink;
+      if (_own != nullptr)
+         _own->openLinks -= property->IsLink();
       // An array that nobody asks for need not exist.
-      if (!isArray || !property->IsOptional() || property->IsSet(object) ||
-          !static_cast<Collection*>(value.Get())->IsEmpty())
-         property->SetObject(object, value);
+      if (isArray && property->IsOptional() && !property->IsSet(object) &&
+          static_cast<Collection*>(value.Get())->IsEmpty())
+         return;
+      property->SetObject(object, value);
+      if (_own != nullptr && property->IsLink() && value != nullptr)
+         _own->links.emplace_back(object, property);
    }
 
    int BeginArray(Referrer& referrer, Type* itemType) {
@@ -366,13 +417,33 @@ private:
          throw Lumarin::TypeMismatchException(type->GetName());
    }
 
+   // The objects of an any that are linkable or linked to.
+   struct Own {
+      struct Object {
+         Lumarin::Ref<Any> object;
+         bool isWithin = false;  // not only behind links
+      };
+
+      Lumarin::Ref<Any>& Find(Lumarin::Ref<Any>* outside) {
+         Object& found = objects[outside];
+         found.isWithin |= openLinks == 0;
+         return found.object;
+      }
+
+      boost::unordered_flat_map<Lumarin::Ref<Any>*, Object> objects;  // by their places in _shared
+      std::vector<std::pair<Lumarin::Ref<DataObject>, DataProperty*>> links;
+      int openLinks = 0;
+   };
+
    SerializeVisitor* const _visitor;
    const Lumarin::Ref<Version> _version;
-   // Of objects that are linkable or linked to.
-   std::map<std::string, Lumarin::Ref<Any>> _shared;  // by their texts
-   std::string _sharedText;                           // of those being read, the innermost last
+   // Of objects that are linkable or linked to, by their texts: the one outside of anys, or null.
+   std::map<std::string, Lumarin::Ref<Any>> _shared;
+   std::string _sharedText;  // of those being read, the innermost last
    int _openShared = 0;
    bool _isInLink = false;  // the property that is being read is a link
+   std::deque<Own> _anys;   // whose links may lead out
+   Own* _own = nullptr;     // the last of them, while it is being read
    MissingFields _missingFields;
    WalkLimits _limits;
 };
