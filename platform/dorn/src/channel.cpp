@@ -16,10 +16,6 @@ const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
 const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
 const int STAY_MS = 50;
 
-void Release(std::string& buffer) {
-   std::string().swap(buffer);
-}
-
 }  // namespace
 
 void Channel::Start() {
@@ -132,7 +128,7 @@ bool Channel::TakeInNoLock(std::string_view bytes) {
    if (_input.empty() || rest.size() < available)
       std::string(rest).swap(_input);
    ReserveText(_input, wanted);
-   return Recharge(_input, _inputCharge);
+   return Recharge(_input.size(), _inputCharge);
 }
 
 void Channel::Close() {
@@ -144,8 +140,8 @@ void Channel::EndNoLock() {
    if (_hasEnded)
       return;
    HangUp();  // ends the waits, and so releases the channel and its output
-   Release(_input);
-   Recharge(_input, _inputCharge);
+   std::string().swap(_input);
+   Recharge(0, _inputCharge);
    Insist([this] { OnEnd(); });
    _hasEnded = true;
 }
@@ -161,6 +157,7 @@ void Channel::Queue(Message message) {
       return;
    const std::lock_guard<std::mutex> lock(_queueLock);
    try {
+      _queuedBytes += GetMessageSize(message);
       _queue.push_back(std::move(message));
    } catch (const std::bad_alloc&) {
       HangUp();
@@ -178,29 +175,32 @@ void Channel::Flush() {
       messages.swap(_queue);
    }
    try {
-      if (!messages.empty() && _sent > _output.size() / 2)
-         _output.substr(std::exchange(_sent, 0)).swap(_output);
-      for (const Message& message : messages)
-         AppendMessage(message, _output);
+      for (const Message& message : messages) {
+         if (_output.empty() || _output.back().size() > CHUNK_SIZE)
+            _output.emplace_back();
+         AppendMessage(message, _output.back());
+         _unsent += GetMessageSize(message);
+      }
       SendNoLock();
    } catch (const std::exception&) {  // also when the loop can't watch one more socket
       HangUp();
    }
 }
 
-void Channel::ReleaseOutputNoLock() {
-   Release(_output);
-   _sent = 0;
-}
-
 void Channel::SendNoLock() {
    const int socket = _watcher.GetSocket();
    bool hasFailed = false;
-   while (_sent < _output.size() && !_awaitsRoom && !hasFailed) {
-      const ssize_t count =
-         send(socket, &_output[_sent], _output.size() - _sent, MSG_NOSIGNAL | MSG_DONTWAIT);
+   while (!_output.empty() && !_awaitsRoom && !hasFailed) {
+      const std::string& first = _output.front();
+      const ssize_t count = send(socket, &first[_sent], first.size() - _sent, MSG_NOSIGNAL | MSG_DONTWAIT);
       if (count >= 0) {
          _sent += count;
+         _unsent -= count;
+         _sentBytes += count;
+         if (_sent == first.size()) {
+            _output.pop_front();
+            _sent = 0;
+         }
       } else if (errno == EAGAIN) {
          _awaitsRoom = true;
          _watcher.WhenWritable([self = shared_from_this()] {
@@ -213,17 +213,16 @@ void Channel::SendNoLock() {
          hasFailed = errno != EINTR;
       }
    }
-   if (_sent == _output.size())
-      ReleaseOutputNoLock();
-   if (hasFailed || !Recharge(_output, _outputCharge)) {
+   if (hasFailed || !Recharge(_unsent, _outputCharge)) {
       HangUp();
-      ReleaseOutputNoLock();
-      Recharge(_output, _outputCharge);
+      _output.clear();
+      _sent = _unsent = 0;
+      Recharge(0, _outputCharge);
    }
 }
 
-bool Channel::Recharge(const std::string& buffer, std::size_t& charged) {
-   const long long before = std::exchange(charged, buffer.size());
+bool Channel::Recharge(std::size_t size, std::size_t& charged) {
+   const long long before = std::exchange(charged, size);
    const long long growth = static_cast<long long>(charged) - before;
    return growth == 0 || Charge(growth) || growth < 0;
 }

@@ -13,6 +13,7 @@
 // Any thread may use it. The order of the locks: receiving, a tree's, sending, the queue's.
 
 #include <atomic>
+#include <list>
 #include <memory>
 #include <mutex>
 
@@ -42,6 +43,10 @@ public:
    void Close();   // not from OnMessage
    void HangUp();  // from anywhere; the receiving side finds the end
    bool HasEnded() const { return _hasEnded; }
+
+   // How much was ever queued, and how much the socket has taken of it.
+   long long GetQueuedBytes() const { return _queuedBytes; }
+   long long GetSentBytes() const { return _sentBytes; }
 
    Changes news;  // what the running commit of a home tree will tell here; guarded by that tree's lock
 
@@ -75,8 +80,7 @@ private:
    bool TakeInNoLock(std::string_view bytes);
    void EndNoLock();
    void SendNoLock();
-   void ReleaseOutputNoLock();
-   bool Recharge(const std::string& buffer, std::size_t& charged);
+   bool Recharge(std::size_t size, std::size_t& charged);
 
    const Origin _origin;
    std::atomic<Place> _place;
@@ -89,14 +93,17 @@ private:
    std::atomic<bool> _isTakingIn{false};  // bytes have left the socket and are not handled yet
    std::atomic<bool> _hasEnded{false};
 
-   std::mutex _sendLock;  // guards the next four
-   std::string _output;
-   std::size_t _sent = 0;  // of _output
+   std::mutex _sendLock;            // guards the next five
+   std::list<std::string> _output;  // in pieces, so that what has been sent is freed
+   std::size_t _sent = 0;           // of the first
+   std::size_t _unsent = 0;         // of all
    std::size_t _outputCharge = 0;
    bool _awaitsRoom = false;
 
    std::mutex _queueLock;
    std::vector<Message> _queue;  // guarded by _queueLock
+   std::atomic<long long> _queuedBytes{0};
+   std::atomic<long long> _sentBytes{0};
 };
 
 }  // namespace Dorn

@@ -306,9 +306,38 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
 }
 
 bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
-   while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty())
-      Apply({Change::REMOVE, quota.unread.front().path}, round);
+   while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty() &&
+          HasArrived(quota.unread.front()))
+      Empty(quota.unread.front(), round);
    return quota.entryBytes.Allows(growth, quota.total);
+}
+
+// Until an answer has been sent, the channel holds it too, and its end here would free nothing.
+bool HomeTree::HasArrived(const Entry& entry) {
+   const std::shared_ptr<Channel>& channel = GetOwner(entry).channel;
+   return !channel || channel->GetSentBytes() >=
+                         std::min<long long>(entry.toldAt + entry.charge, channel->GetQueuedBytes());
+}
+
+// The owner's process has the answer, and may be about to read it. So it hears of the entry's end only once
+// it has got much more since: then it must have cancelled the call.
+void HomeTree::Empty(Entry& entry, Round& round) {
+   std::string key;
+   for (auto node = entry.nodes.begin(); node != entry.nodes.end(); node = entry.nodes.upper_bound(key)) {
+      key = node->first;
+      if (key != STATUS)
+         Remove({entry.number, &entry, key}, entry.path + key, 0, round);
+   }
+   Quota& quota = *GetOwner(entry).quota;
+   quota.entryBytes -= std::exchange(entry.charge, entry.size) - entry.size;
+   entry.byQuota.unlink();
+   quota.emptied.push_back(entry);
+   const auto isForgotten = [&](const Entry& oldest) {
+      const std::shared_ptr<Channel>& channel = GetOwner(oldest).channel;
+      return !channel || channel->GetSentBytes() - oldest.toldAt > quota.total;
+   };
+   while (!quota.emptied.empty() && isForgotten(quota.emptied.front()))
+      Apply({Change::REMOVE, quota.emptied.front().path}, round);
 }
 
 void HomeTree::Apply(const Change& change, Round& round) {
@@ -373,8 +402,10 @@ void HomeTree::ApplyRemove(const Store::Place& place, const Change& change, Roun
    Forget(*entry);
 }
 
-void HomeTree::TellOwner(const Entry& entry, const Change& change, Round& round) {
+void HomeTree::TellOwner(Entry& entry, const Change& change, Round& round) {
    const Member& owner = GetOwner(entry);
+   if (owner.channel)
+      entry.toldAt = owner.channel->GetQueuedBytes();
    round.Tell(owner, entry.hasLine ? entry.line.lock() : owner.channel, change);
 }
 

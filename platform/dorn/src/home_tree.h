@@ -69,10 +69,12 @@ private:
    int Check(Member& member, const Changes& changes, Round& round);
    int CheckGuestChange(Member& guest, const Change& change, const Store::Place& place);
    bool MakeRoom(Quota& quota, long long growth, Round& round);
+   bool HasArrived(const Entry& entry);
+   void Empty(Entry& entry, Round& round);
    void Apply(const Change& change, Round& round);
    void ApplySet(const Store::Place& place, const Change& change, Round& round);
    void ApplyRemove(const Store::Place& place, const Change& change, Round& round);
-   void TellOwner(const Entry& entry, const Change& change, Round& round);
+   void TellOwner(Entry& entry, const Change& change, Round& round);
    void TellFollowers(const Change& change, Round& round);
    Member& GetOwner(const Entry& entry) { return *_connections.at(entry.publisher).member; }
    void Charge(Entry& entry);

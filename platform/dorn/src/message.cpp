@@ -81,8 +81,12 @@ bool FitInMessage(const Changes& changes) {
    return changes.size() <= MOST_CHANGES && GetSize(changes) <= MOST_MESSAGE_SIZE;
 }
 
+std::uint64_t GetMessageSize(const Message& message) {
+   return GetSize(message.changes) + message.text.size();
+}
+
 void AppendMessage(const Message& message, std::string& out) {
-   const std::size_t size = GetSize(message.changes) + message.text.size();
+   const std::size_t size = GetMessageSize(message);
    ReserveText(out, out.size() + size);
    AppendNumber<std::uint32_t>(size - LENGTH_SIZE, out);
    AppendNumber<std::uint8_t>(message.type, out);

@@ -52,6 +52,7 @@ struct Message {
 };
 
 bool FitInMessage(const Changes& changes);
+std::uint64_t GetMessageSize(const Message& message);
 void AppendMessage(const Message& message, std::string& out);
 
 // The size of the message that `bytes` begin with, of which there are LENGTH_SIZE at least.

@@ -44,6 +44,7 @@ struct Entry {
    bool isAnswered = false;  // the tree's own process has set its status
    bool hasLine = false;     // the guest's thread waits there for the answer, with which the entry goes
    std::weak_ptr<Channel> line;
+   long long toldAt = 0;  // how much the owner's channel had queued when it was last told of the entry
    long long expiry = 0;
    Hook byPublisher;
    Hook byExpiry;

@@ -608,19 +608,44 @@ TEST_F(Quota, AnswersThatNobodyIsLeftToReadGiveWay) {
    EXPECT_TRUE(Eventually([&] { return Dorn_Set(client, image.c_str(), large.c_str()) == 0; }));
 }
 
+// Their process has a copy, and keeps it for a while: it may be about to read.
 TEST_F(Quota, AnswersThatTheirProcessLeavesUnreadGiveWay) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
-   std::string entries[3];
+   const std::string answer(400 << 10, 'f');
+   std::string entries[10];
    for (std::string& entry : entries) {
       entry = AddEntry(client, COMMANDS);
       DornTransaction transaction(host);
-      host[entry + "result"] = std::string(400 << 10, 'f');
+      host[entry + "result"] = answer;
       host[entry + "status"] = "done";
       transaction.Commit();
    }
-   EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(entries[1], entries[2]));
    EXPECT_EQ(Dorn_Set(client, (AddEntry(client, COMMANDS) + "image").c_str(), large.c_str()), 0);
+   EXPECT_EQ(Read(host, entries[6] + "result"), "<unset>");
+   EXPECT_EQ(Read(host, entries[6] + "status"), "done");
+   EXPECT_EQ(Read(client, entries[6] + "result"), answer);
+   EXPECT_EQ(Read(client, entries[0] + "status"), "<unset>");
+}
+
+TEST_F(Quota, AnswersThatAreStillBeingSentGiveWayToNone) {
+   Raw guest(tree);
+   guest.Greet();
+   std::uint64_t number = guest.Lease(COMMANDS);
+   std::vector<std::string> entries;
+   for (int i = 0; i < 6; ++i) {
+      entries.push_back(GetEntry(number++));
+      EXPECT_EQ(guest.Commit({{Raw::CREATE, entries.back()}}), 0);
+   }
+   std::vector<int> results;
+   for (const std::string& entry : entries) {
+      results.push_back(Dorn_Set(host, (entry + "result").c_str(), std::string(400 << 10, 'f').c_str()));
+      host[entry + "status"] = results.back() == 0 ? "done" : "error";
+   }
+   EXPECT_THAT(results,
+               ElementsAre(0, 0, DORN_NOT_ALLOWED, DORN_NOT_ALLOWED, DORN_NOT_ALLOWED, DORN_NOT_ALLOWED));
+   EXPECT_EQ(ListChildren(host, COMMANDS), entries);
+   guest.Ask(Raw::Message(Raw::SYNC));
 }
 
 TEST_F(Quota, ManyUsersTakeTwiceAsMuchAsOneAndLeaveRoomForTheNext) {
