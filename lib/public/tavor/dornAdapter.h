@@ -34,8 +34,10 @@
 // object for the receiver again. So are two that are equal, with equal keys. Only what an `any` holds has
 // objects of its own, such as a property in a collector's answer.
 //
-// What the answers under way take has a ceiling of 1 GB together, on 32 bits 512 MB. Beyond it a call ends
-// with `RequestCanceled`, unless it takes more than half of all.
+// What property collectors make for the answers under way has a ceiling of 1 GB together, on 32 bits 512 MB.
+// Beyond it a call of theirs ends with `RequestCanceled`, unless it takes more than half of all. The results
+// of other methods don't count there. For them only the database's own limit holds, which is each user's
+// (`ShareDornTree`): a call whose result finds no room ends with a `SystemError`.
 
 #include <string>
 
