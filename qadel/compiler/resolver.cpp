@@ -4,7 +4,6 @@
 
 #include "catalogue.h"
 #include "memberChecks.h"
-#include "wireChecks.h"
 
 namespace Qadel {
 namespace {
@@ -103,22 +102,19 @@ private:
       for (Field& field : type.fields) {
          if (field.isDemanded)
             throw Error(field.position, "only a parameter is demanded by '!'");
-         ResolveField(field, type, type.kind == Type::MANAGED);
+         ResolveField(field, type);
       }
       for (Method& method : type.methods)
          ResolveMethod(method, type);
    }
 
-   void ResolveField(Field& field, const Type& user, bool isProperty = false) {
+   void ResolveField(Field& field, const Type& user) {
       ResolveTypeName(field.type, user.name);
       ResolveVersion(field.since, user.name);
       CheckOrder(field, user);
       CheckFlags(field);
       if (field.type->kind == Type::VOID)
          throw Error(field.type.position, "only a method is void");
-      // Callers who would stumble over its type do without it.
-      if (field.Has(F_OPTIONAL) && !CanUse(*field.since.target, field, isProperty))
-         field.since = field.type->since;
    }
 
    void CheckFlags(const Field& field) {

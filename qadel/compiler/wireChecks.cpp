@@ -27,20 +27,13 @@ bool Sees(const Version& version, const Reference<Version>& since) {
       [&since](const Reference<Version>& included) { return included->name == GetFullName(since); });
 }
 
-// What stands in front of an advice to change the version: nobody changes the library's own.
-std::string AskForOwnVersion(const Version& version) {
-   return version.name.rfind("qadel.", 0) == 0 ? "write 'since' with a version of your own, and " : "";
+bool IsOfLibrary(const std::string& name) {
+   return name.rfind("qadel.", 0) == 0;
 }
 
-// Whether callers who don't know the field's type can read what holds it. A reference to an object of a newer
-// type arrives as one to an object of its base; in an array, only as the value of a property. What is
-// optional is left out, but a single object of a described type would arrive as one of its base.
-bool CanLackType(const Field& field, bool isProperty) {
-   const Type& type = *field.type.target;
-   if (type.kind == Type::MANAGED && (isProperty || !field.Has(F_ARRAY)))
-      return true;
-   const bool isObject = type.kind == Type::DATA || type.kind == Type::FAULT;
-   return field.Has(F_OPTIONAL) && (field.Has(F_ARRAY) || !isObject || !type.since);
+// What stands in front of an advice to change the version: nobody changes the library's own.
+std::string AskForOwnVersion(const Version& version) {
+   return IsOfLibrary(version.name) ? "write 'since' with a version of your own, and " : "";
 }
 
 // What callers of one version meet.
@@ -72,6 +65,28 @@ public:
    }
 
 private:
+   // Whether callers who don't know the field's type can use it all the same. A reference to an object of a
+   // newer type arrives as one to an object of its base; in an array, only as the value of a property. So
+   // does a single data object, and the field may have had that type before. Else what is optional is left
+   // out.
+   bool CanLackType(const Field& field, bool isProperty) const {
+      const Type& type = *field.type.target;
+      if (type.kind == Type::MANAGED && (isProperty || !field.Has(F_ARRAY)))
+         return true;
+      const bool isObject = type.kind == Type::DATA || type.kind == Type::FAULT;
+      if (isObject && type.since && !field.Has(F_ARRAY))
+         return SeesBase(type);
+      return field.Has(F_OPTIONAL);
+   }
+
+   // The library's own bases don't count: no field had one of them for its type.
+   bool SeesBase(const Type& type) const {
+      for (const Type* base = type.base.target; !IsOfLibrary(base->name); base = base->base.target)
+         if (Sees(_version, base->since))
+            return true;
+      return false;
+   }
+
    void ClaimType(const Type& type) {
       if (type.wireName.rfind(ARRAY_PREFIX, 0) == 0)
          Fail(type.position, type.wireName + " on the wire means an array: give " + type.name +
@@ -102,7 +117,7 @@ private:
             if (parameter.isDemanded)
                Fail(parameter.position, "callers of " + _version.name + " can't give the parameter " +
                                            parameter.name + ", which '!' demands: write '?' in its place");
-         } else if (!CanLackType(parameter, false)) {
+         } else if (!parameter.Has(F_OPTIONAL) && !CanLackType(parameter, false)) {
             CheckType("the parameter " + parameter.name, "type", parameter.type);
          }
    }
@@ -153,10 +168,6 @@ void CheckCalls(const File& file) {
 }
 
 }  // namespace
-
-bool CanUse(const Version& version, const Field& field, bool isProperty) {
-   return CanLackType(field, isProperty) || Sees(version, field.type->since);
-}
 
 void WireChecks::Add(const File& file) {
    CheckCalls(file);

@@ -8,9 +8,6 @@
 
 namespace Qadel {
 
-// Whether callers of the version know enough of the field's type to read it, or to give the parameter.
-bool CanUse(const Version& version, const Field& field, bool isProperty);
-
 // Looks for what peers would stumble over: names that lead to something else in one of the versions, versions
 // that can't be told apart, and what a version sees without its type.
 class WireChecks {

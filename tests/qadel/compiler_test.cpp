@@ -127,7 +127,7 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
        "name there with 'as'"},
       {"data ArrayOfPorts;",
        "7: ArrayOfPorts on the wire means an array: give acme.ArrayOfPorts another name there with 'as'"},
-      {"data A since v2;\ndata B {\n  A a;\n}",
+      {"data A since v2;\ndata B {\n  A? a;\n}",
        "9: acme.v1 sees the field a, but not its type acme.A: write 'since' "
        "behind it, with the version of the type"},
       {"data A since v2;\nmanaged B {\n  A a();\n}",
@@ -141,12 +141,10 @@ TEST_F(CompilerTest, RefusesWhatPeersWouldStumbleOver) {
        "of the type"},
       {"data A since qadel.version.version1 {\n  URI home;\n}",
        "8: qadel.version.version1 sees the field home, but not its type qadel.URI: write 'since' with a "
-       "version "
-       "of your own, and let it include qadel.version.version2"},
+       "version of your own, and let it include qadel.version.version2"},
       {"managed A {\n  task A run() as \"Run_Task\" since qadel.version.version1;\n}",
        "8: qadel.version.version1 doesn't say what the task run answers with: write 'since' with a version "
-       "of "
-       "your own, and write 'task TYPE;' there"},
+       "of your own, and write 'task TYPE;' there"},
       {"data A {\n  URI home;\n}",
        "8: acme.v1 sees the field home, but not its type qadel.URI: let it include qadel.version.version2"},
       {"version acme.v3 { service \"acme\"; id \"3\"; includes qadel.version.version0, v3; }\ndata A;\n"
@@ -190,7 +188,7 @@ TEST_F(CompilerTest, OlderCallersNeedNotSeeEveryType) {
          "version acme.v2 { service \"acme\"; id \"2\"; includes qadel.version.version0, v1, v2; }\n"
          "namespace acme = Acme;\nsince v1;\n"
          "managed Port since v2;\ndata Report since v2;\nenum Mode since v2 { fast }\n"
-         "data Test : Report {\n  Report? last;\n  Report[]? others;\n  Mode? mode;\n}\n"
+         "data Test : Report {\n  Report[]? others;\n  Mode? mode;\n}\n"
          "managed Device {\n  Port first;\n  Port[] ports;\n  Report? test(Port port, Report? last, "
          "Report[]? others);\n  URI? home;\n}\n");
    EXPECT_EQ(Compile("a.qadel"), "0 ");

@@ -311,6 +311,20 @@ TEST(SoapObject, OlderVersionsGetTheBase) {
    }
 }
 
+// What is a Tree now was a Plant in version1. Programs of that time read and write it as before.
+TEST(SoapObject, AFieldMayGetANewerTypeThatDerivesFromItsOwn) {
+   Ref<Park> park(new Park());
+   park->SetOldest(new Tree());
+   park->GetOldest()->SetKey("oak");
+   std::string text = SerializeObjectToSoap(park, GetVersion("version1"));
+   const std::string shownType = " xsi:type=\"Plant\"";
+   ASSERT_THAT(text, HasSubstr("<oldest" + shownType + "><key>oak</key></oldest>"));
+   text.erase(text.find(shownType), shownType.size());
+   Ref<Any> read;
+   DeserializeSoapToObject(text, read, GetVersion("version1"), nullptr, nullptr);
+   EXPECT_EQ(Lumarin::NarrowToType<Park>(read)->GetOldest()->GetKey(), "oak");
+}
+
 // Only servers among themselves say which of them holds an object.
 TEST(SoapObject, ServersOfReferences) {
    auto write = [](MoRef* value, Version* version) {
