@@ -80,6 +80,11 @@ private:
       int range = 0;  // whose links its key must serve: 0 none, 1 those of its any, 2 all
    };
 
+   // A property may be both a link and a stringlink. Then it holds a text.
+   static bool HoldsLink(Tavor::DataProperty* property) {
+      return property->IsLink() && !property->IsStringLink();
+   }
+
    static Tavor::DataProperty* GetKeyProperty(Tavor::DataObject* object) {
       return object->_GetDataType()->GetProperty("key");
    }
@@ -128,7 +133,7 @@ private:
       auto object = Lumarin::NarrowToType<Tavor::DataObject>(value);
       for (const Ref<Tavor::DataProperty>& property : type->GetProperties()) {
          bool isWanted = depth > 0 && MakeInt(3) != 0 && !IsEndless(property->GetType());
-         if (property->IsLink() || !property->IsVisible(_version) || (property->IsOptional() && !isWanted))
+         if (HoldsLink(property) || !property->IsVisible(_version) || (property->IsOptional() && !isWanted))
             continue;
          Ref<Any> held = MakeValue(property->GetType(), depth - 1);
          property->SetAny(object, held);
@@ -136,7 +141,7 @@ private:
             AddLinkables(held);
       }
       for (const Ref<Tavor::DataProperty>& property : type->GetProperties())
-         if (property->IsLink() && property->IsVisible(_version) &&
+         if (HoldsLink(property) && property->IsVisible(_version) &&
              (!property->IsOptional() || MakeInt(3) != 0))
             MakeLinks(object, property, depth);
       return value;
