@@ -65,10 +65,9 @@ public:
    }
 
 private:
-   // Whether callers who don't know the field's type can use it all the same. A reference to an object of a
-   // newer type arrives as one to an object of its base; in an array, only as the value of a property. So
-   // does a single data object, and the field may have had that type before. Else what is optional is left
-   // out.
+   // Whether callers who don't know the field's type can use it all the same. A single object, or a reference
+   // to one, arrives as one of its base, which the field may have had for its type before. For references in
+   // an array that holds only in properties. What is optional may be left out.
    bool CanLackType(const Field& field, bool isProperty) const {
       const Type& type = *field.type.target;
       if (type.kind == Type::MANAGED && (isProperty || !field.Has(F_ARRAY)))
@@ -79,7 +78,7 @@ private:
       return field.Has(F_OPTIONAL);
    }
 
-   // The library's own bases don't count: no field had one of them for its type.
+   // The library's own bases don't count, or every new type would do: all derive from them.
    bool SeesBase(const Type& type) const {
       for (const Type* base = type.base.target; !IsOfLibrary(base->name); base = base->base.target)
          if (Sees(_version, base->since))
