@@ -228,7 +228,7 @@ private:
             standings.push_back({reinterpret_cast<Claim*>(&client), share, client.came, client.moved,
                                  client.before, client.GetTurn(), client.hasHungUp});
       }
-      ChooseWhoGoes(standings, what, needed, _now, _queue.size());
+      ChooseWhoGoes(standings, what, needed, _now, what == Shortage::Descriptors ? _queue.size() : 0);
       for (const Standing& standing : standings)
          Drop(*reinterpret_cast<Client*>(standing.claim));
       return !standings.empty();
@@ -492,14 +492,38 @@ TEST(GivingWayTest, SmallCallsHardlyWaitForACrowdThatNeverGetsDone) {
    }
 }
 
-TEST(GivingWayTest, NobodyWaitsForTheCrowdOfAnotherService) {
-   for (const bool cameHere : {false, true}) {
+TEST(GivingWayTest, NewcomersWaitOnlyIfCountedAndForTheirOwnService) {
+   const struct {
+      int newcomers;
+      bool cameHere, wait;
+   } cases[] = {{10, true, true}, {10, false, false}, {0, true, false}};
+   for (const auto& [newcomers, cameHere, wait] : cases) {
       std::vector<Standing> uploads;
       for (long long age = 0; age < 6 * SECOND; age += 150 * MS)
          uploads.push_back({nullptr, 1, -age, 0, 0, Turn::Client, false, cameHere});
-      ChooseWhoGoes(uploads, Shortage::Descriptors, 1, 0, 10);
-      EXPECT_EQ(uploads.empty(), cameHere);
+      ChooseWhoGoes(uploads, Shortage::Descriptors, 1, 0, newcomers);
+      EXPECT_EQ(uploads.empty(), wait) << newcomers << cameHere;
    }
+}
+
+// These stay for good, but that says nothing about the others.
+TEST(GivingWayTest, UploadsGetDoneBesideWatchers) {
+   const Kind watcher = {.name = "watcher", .most = 15, .waits = 600 * SECOND};
+   const Kind upload = {.name = "upload",
+                        .most = 36,
+                        .sends = 600 * KB,
+                        .quickly = 8 * KB,
+                        .piece = 10 * KB,
+                        .every = 100 * MS,
+                        .rests = 100 * MS};
+   World world(HOSTS[0], 1);
+   world.Add(watcher, watcher.most);
+   world.Add(upload, upload.most, SECOND);
+   world.Run(30 * SECOND);
+   int drops = 0;
+   for (const Client& client : world.clients)
+      drops += client.drops;
+   EXPECT_LE(drops, 80);
 }
 
 // Who has no connection learns of news when it is his turn again.

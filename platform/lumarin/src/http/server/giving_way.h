@@ -67,8 +67,9 @@ inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long n
    const long long size = all.size(), safe = count(isSafe);
    const bool mostWait = count(waits) > (size - safe) / 2;
 
-   // All newcomers get in soon if it goes on as in the last half second. But who stays for longer than that
-   // pace allows isn't getting done: others had to go in his place.
+   // All newcomers get in soon if it goes on as in the last half second, and if clients make room by getting
+   // done. Then few stay for longer than it takes until everybody has been replaced at that pace. Where many
+   // do, others were hung up on instead.
    const auto cameLast = [&](const Standing& who) { return who.cameHere && now - who.came < PATIENCE; };
    const auto staysOn = [&](const Standing& who) {
       return who.turn == Turn::Client && (now - who.came) * newcomers > LONGEST_QUEUE * size;
