@@ -448,6 +448,21 @@ TEST_F(ProviderTest, NoLinkCanLeadToWhatHasNoKey) {
    EXPECT_EQ(set("out"), "assign setup.jacks [1], assign setup.name out");
 }
 
+TEST_F(ProviderTest, LinksMayGoRoundAmongWhatHasNoKey) {
+   const Ref<Jack> jack = new Jack();
+   jack->SetTwin(jack);
+   const auto set = [&](Port* port) {
+      const Ref<Layout> setup = NewLayout("top", NewDataArray<Port>(port));
+      setup->SetJacks(NewDataArray<Jack>(jack));
+      _rack->Set("setup", setup);
+      return Changes();
+   };
+   Watch({"setup"});
+   set(NewPort("a"));
+   EXPECT_EQ(set(NewPort("b")), R"(remove setup.ports["a"] -, add setup.ports["b"] Port)");
+   jack->SetTwin(nullptr);
+}
+
 TEST_F(ProviderTest, APartThatOthersMayLinkIntoIsReplacedWithTheWhole) {
    const auto set = [&](Port* module) {
       const Ref<Port> port = NewPort("a");

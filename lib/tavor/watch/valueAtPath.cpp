@@ -197,8 +197,8 @@ bool ToldParts::Add(Any* part, DataField* field) {
 
 bool ToldParts::AreLinkedFrom(Any* value, DataField* field) const {
    std::string key;
-   if (field->IsLink() && GetLinkKey(value, key))
-      return _linkables.count(key);
+   if (field->IsLink() && KnownCast<DataObject>(value))
+      return GetLinkKey(value, key) && _linkables.count(key);
    if (_linkables.empty() || _parts.count(value))
       return false;
    bool areLinked = false;
