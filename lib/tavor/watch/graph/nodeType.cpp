@@ -22,8 +22,8 @@ const std::size_t USUAL_PATH_LENGTH = 64;
 const std::size_t PATH_WEIGHT = 150;
 const std::size_t EDGE_TYPE_WEIGHT = 32;
 
-// In bytes. Sets of some twenty paths stay for any number of types, and a few larger ones.
-const std::size_t USUAL_SET_WEIGHT = 2000;
+// In bytes. Sets of some sixty paths stay for any number of types, and a few larger ones.
+const std::size_t USUAL_SET_WEIGHT = 6000;
 const std::size_t MOST_WEIGHT_BEYOND = 100000;
 const std::size_t SET_ENTRY_WEIGHT = 80;  // and the text
 
