@@ -248,7 +248,7 @@ TEST(StoredValue, HalfAValueIsNeverStored) {
 }
 
 // Threads take turns at such large values. A view that waits for one of them, or is one, must not wait for
-// ever.
+// ever, also while small values are stored.
 TEST(StoredValue, AViewMayStoreAnotherLargeValue) {
    const Ref<Net::Node> leader = new Net::Node();
    leader->SetKey("a");
@@ -256,11 +256,14 @@ TEST(StoredValue, AViewMayStoreAnotherLargeValue) {
    const Ref<DataArray<Net::Team>> teams = new DataArray<Net::Team>();
    for (int i = 0; i < 110; i++)
       teams->Append(new Net::Team(nullptr, leader, nullptr));
+   const Ref<Any> small = new Array<int>(2000);
    StoredText store;
    std::string other;
    BusyView view(store.GetView(), [&] {
       auto writing = std::async(std::launch::async, WriteStored, teams.Get(), nullptr);
       EXPECT_EQ(writing.wait_for(std::chrono::milliseconds(300)), std::future_status::timeout);
+      while (writing.wait_for(std::chrono::seconds(0)) == std::future_status::timeout)
+         WriteStored(small, nullptr);
       other = writing.get();
    });
    SerializeObjectToConfig(teams, view, "v", nullptr);

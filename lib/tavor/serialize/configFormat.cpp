@@ -80,7 +80,7 @@ public:
       do
          progress = _progress;
       while (!_changed.wait_for(lock, std::chrono::seconds(1), hasRoom) && _progress != progress);
-      NoteProgress();  // of the others who wait, none goes on for the same reason
+      ++_progress;  // of the others who wait, none goes on for the same reason
       _turn = std::max(_turn, turn + 1);
       _taken += _size;
       _untrimmed += _size;
@@ -101,7 +101,11 @@ public:
    }
    TextShare(const TextShare&) = delete;
 
-   static void NoteProgress() { ++_progress; }
+   // Who needs no turn holds nobody up, so others may stand still while he writes.
+   void NoteProgress() const {
+      if (_size > 0)
+         ++_progress;
+   }
 
 private:
    static const unsigned long long SMALL = 8000000;
@@ -116,12 +120,10 @@ private:
 
 class ConfigSerializeVisitor : public SerializeVisitor, public PropertyObserver {
 public:
-   enum Work { READ, MEASURE, WRITE };
-
-   // Only the measuring visitor needs `value`.
-   ConfigSerializeVisitor(Work work, Any* value, Lumarin::Service::Config::View& view,
+   // Reads without a value. Measures it without a share, and writes it with one.
+   ConfigSerializeVisitor(Any* value, const TextShare* share, Lumarin::Service::Config::View& view,
                           const std::string& root)
-      : _work(work), _serialize(work != READ), _view(view), _text(value) {
+      : _serialize(value != nullptr), _share(share), _view(view), _text(value) {
       PushPath(root);
    }
 
@@ -268,13 +270,12 @@ private:
    void Emit(const std::string& key, T value) {
       const std::string& place = _currentPath.back();
       const std::size_t pathSize = place.size() + 1 + key.size();
-      if (_work == WRITE) {
+      if (_share != nullptr) {
          std::string path;
          path.reserve(pathSize);  // there may be millions
          path.append(place).append(1, '/').append(key);
          (_view.*Stored<T>::set)(path, std::move(value));
-         if (++_keys % 1000 == 0)
-            TextShare::NoteProgress();
+         _share->NoteProgress();
       } else if (_outermostLink != 0) {
          _text.Count(KEY_SIZE + pathSize + GetTextSize(value));
       } else if (pathSize > USUAL_PATH_SIZE) {
@@ -330,19 +331,18 @@ private:
       Pop();
    }
 
-   const Work _work;
    const bool _serialize;
+   const TextShare* const _share;
    Lumarin::Service::Config::View& _view;
    std::vector<std::string> _currentPath;  // the innermost last; the root path alone outside a value
    std::string _lastPlace;
-   unsigned _keys = 0;              // that were written
    std::size_t _outermostLink = 0;  // the length of _currentPath where it stands; 0 outside links
    TextLimit _text;                 // what links and long paths add
 };
 
 void Read(Lumarin::Ref<Any>& result, Lumarin::Service::Config::View& view, const std::string& root,
           ResultFilter* filter, Version* version, const WalkLimits& limits) {
-   ConfigSerializeVisitor visitor(ConfigSerializeVisitor::READ, nullptr, view, root);
+   ConfigSerializeVisitor visitor(nullptr, nullptr, view, root);
    try {
       DeserializeObject(result, &visitor, filter, version, limits);
    } catch (const Lumarin::NotInitializedException& e) {
@@ -365,7 +365,7 @@ const char* const ValueTag = "_value";
 
 void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, const std::string& root,
                              bool clear, Version* version) {
-   ConfigSerializeVisitor measuring(ConfigSerializeVisitor::MEASURE, value, view, root);
+   ConfigSerializeVisitor measuring(value, nullptr, view, root);
    SerializeObject(value, &measuring, version);
    const TextShare share(measuring.GetMeasured());
    if (clear)
@@ -373,7 +373,7 @@ void SerializeObjectToConfig(Any* value, Lumarin::Service::Config::View& view, c
    if (version != nullptr)
       view.SetString(VERSION_KEY, version->ToString());
    try {
-      ConfigSerializeVisitor writing(ConfigSerializeVisitor::WRITE, value, view, root);
+      ConfigSerializeVisitor writing(value, &share, view, root);
       SerializeObject(value, &writing, version);
    } catch (...) {  // no memory is left: half a value would be read as a whole one
       view.Remove(root);
