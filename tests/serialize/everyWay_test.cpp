@@ -2,11 +2,8 @@
 //
 //    VALUES_RUNS=1000000 VALUES_SEED=1 serialize_tests --gtest_filter='EveryWay.*'
 
-#include <algorithm>
 #include <cstdlib>
-#include <deque>
 #include <map>
-#include <utility>
 
 #include <gmock/gmock.h>
 
@@ -108,85 +105,48 @@ private:
    Ref<StubAdapter> _client;
 };
 
-// Fails unless each object that was linkable or linked to is one again, wherever it stands. Where an any has
-// objects of its own, links from outside of it lead to an equal one.
+// Fails unless each object that was linkable or linked to is one again, wherever it stands. Each any has
+// objects of its own.
 class Twins {
 public:
-   explicit Twins(bool anysHaveTheirOwn) : _anysHaveTheirOwn(anysHaveTheirOwn) {}
-
-   void Compare(Any* value, Any* result) {
-      Compare(value, result, false, _outside);
-      for (Objects& any : _anys) {
-         const std::map<Any*, Any*> within = any.twins;
-         for (std::size_t i = 0; i < any.links.size(); i++)  // they become more
-            CompareTarget(any.links[i].first, any.links[i].second, within, any);
-      }
-   }
+   void Compare(Any* value, Any* result) { Compare(value, result, false); }
 
 private:
-   struct Objects {
-      std::map<Any*, Any*> twins;
-      std::vector<std::pair<Any*, Any*>> links;  // of an any
-   };
+   void ComparePart(Type* type, Any* part, Any* twin, bool isShared) {
+      if (type->GetKind() == Type::KIND_ANY || type->GetKind() == Type::KIND_FAULT)
+         Twins().Compare(part, twin);
+      else
+         Compare(part, twin, isShared);
+   }
 
-   void Compare(Any* value, Any* result, bool isShared, Objects& objects) {
+   void Compare(Any* value, Any* result, bool isShared) {
       if (const auto* array = dynamic_cast<const DataArrayBase*>(value)) {
          Type* itemType = Lumarin::NarrowToType<ArrayType>(value->_GetType())->GetItemType();
          for (int i = 0; i < array->GetLength(); i++)
-            ComparePart(itemType->GetKind() == Type::KIND_ANY, array->GetAt(i),
-                        Lumarin::NarrowToType<DataArrayBase>(result)->GetAt(i), isShared, objects);
+            ComparePart(itemType, array->GetAt(i), Lumarin::NarrowToType<DataArrayBase>(result)->GetAt(i),
+                        isShared);
          return;
       }
       auto* object = dynamic_cast<DataObject*>(value);
       if (object == nullptr)
          return;
       if (isShared) {
-         const auto [known, isNew] = objects.twins.emplace(value, result);
+         const auto [known, isNew] = _twins.emplace(value, result);
          EXPECT_EQ(known->second, result) << value->_GetType()->GetName();
          if (!isNew)
             return;
       }
       for (const Ref<DataProperty>& property : object->_GetDataType()->GetProperties()) {
-         const Type::Kind kind = property->GetType()->GetKind();
-         if (IsPrimitiveKind(kind) || !property->IsSet(object))
+         if (IsPrimitiveKind(property->GetType()->GetKind()) || !property->IsSet(object))
             continue;
          Ref<Any> part, twin;
          property->GetObject(object, part);
          property->GetObject(Lumarin::NarrowToType<DataObject>(result), twin);
-         if (property->IsLink() && &objects != &_outside)
-            objects.links.emplace_back(part, twin);
-         else
-            ComparePart(kind == Type::KIND_ANY || kind == Type::KIND_FAULT, part, twin,
-                        property->IsLinkable() || property->IsLink(), objects);
+         ComparePart(property->GetType(), part, twin, property->IsLinkable() || property->IsLink());
       }
    }
 
-   void ComparePart(bool isAny, Any* part, Any* twin, bool isShared, Objects& objects) {
-      const bool hasItsOwn = isAny && _anysHaveTheirOwn && &objects == &_outside;
-      Compare(part, twin, isShared, hasItsOwn ? _anys.emplace_back() : objects);
-   }
-
-   // The target may stand in the any, around it, or neither: then it is the any's own, too. An equal one will
-   // do.
-   void CompareTarget(Any* target, Any* found, const std::map<Any*, Any*>& within, Objects& any) {
-      if (const auto* targets = dynamic_cast<const DataArrayBase*>(target)) {
-         for (int i = 0; i < targets->GetLength(); i++)
-            CompareTarget(targets->GetAt(i), Lumarin::NarrowToType<DataArrayBase>(found)->GetAt(i), within,
-                          any);
-         return;
-      }
-      for (const std::map<Any*, Any*>* twins : {&within, &std::as_const(_outside.twins)}) {
-         const auto leadsTo = [&](const auto& twin) { return twin.second == found; };
-         if (std::any_of(twins->begin(), twins->end(), leadsTo))
-            return;
-         EXPECT_EQ(twins->count(target), 0u) << target->_GetType()->GetName();
-      }
-      Compare(target, found, true, any);
-   }
-
-   const bool _anysHaveTheirOwn;
-   Objects _outside;
-   std::deque<Objects> _anys;
+   std::map<Any*, Any*> _twins;
 };
 
 // Fails when it is refused without a reason.
@@ -241,7 +201,7 @@ TEST(EveryWay, RandomValuesReadBack) {
          if (links == Links::BY_KEY) {
             EXPECT_EQ(FormatObject(result, 0), FormatObject(value, 0));
          }
-         Twins(!way.isSoap).Compare(value, result);
+         Twins().Compare(value, result);
       }
    }
 }

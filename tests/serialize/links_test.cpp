@@ -1,3 +1,5 @@
+#include <set>
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -174,41 +176,26 @@ TEST(StoredLinks, LinksLeadToTheObjectsOfTheValue) {
    EXPECT_EQ(read->GetLeader()->GetLabel(), std::string("from elsewhere"));
 }
 
-Ref<Net::Rack> NewRack(const std::string& key, Net::Rack* linked = nullptr, Net::Rack* held = nullptr) {
-   Ref<Net::Rack> rack = new Net::Rack();
-   rack->SetKey(key);
-   if (linked != nullptr)
-      rack->SetRow(NewDataArray(linked));
-   if (held != nullptr)
-      rack->SetRacks(NewDataArray(held));
-   return rack;
-}
-
-// The first two are like properties of two devices that have equal ports. The next two link to what is around
-// them, and the last two to what stands nowhere else.
+// Like the ports of two devices that a collector's answer holds.
 TEST(StoredLinks, WhatAnAnyHoldsIsItsOwn) {
-   const Ref<Net::Rack> first = NewRack("a"), second = NewRack("a"), around = NewRack("b");
-   const Ref<Net::Rack> elsewhere = NewRack("c");
-   const Ref<Net::Rack> root = NewRack("root", first, around);
-   for (const Ref<Net::Rack>& value :
-        {NewRack("1", first, first), NewRack("1", second, second), NewRack("2", around), NewRack("3", around),
-         NewRack("4", elsewhere), NewRack("5", elsewhere)})
-      root->GetDynamicProperty()->Append(new DynamicProperty("value", value));
-
+   const Ref<Net::Team> root = new Net::Team();
+   root->SetMembers(NewDataArray(NewNode("eth0")));
+   for (int i = 0; i < 2; i++) {
+      const Ref<Net::Team> device = new Net::Team();
+      device->SetMembers(NewDataArray(NewNode("eth0")));
+      device->SetLeader(device->GetMembers()->GetAt(0));
+      root->GetDynamicProperty()->Append(new DynamicProperty("device", device));
+   }
    const Ref<Any> read = Restore(root);
    EXPECT_TRUE(AreEqualAnys(root, read));
-   auto* racks = Lumarin::NarrowToType<Net::Rack>(read);
-   const auto getValue = [&](int i) {
-      return Lumarin::NarrowToType<Net::Rack>(racks->GetDynamicProperty()->GetAt(i)->GetVal());
-   };
-   Net::Rack* const own = getValue(0)->GetRacks()->GetAt(0);
-   EXPECT_NE(getValue(1)->GetRacks()->GetAt(0), own);
-   EXPECT_NE(racks->GetRow()->GetAt(0), own);
-   for (int i : {0, 1})
-      EXPECT_EQ(getValue(i)->GetRow()->GetAt(0), getValue(i)->GetRacks()->GetAt(0)) << i;
-   for (int i : {2, 3})
-      EXPECT_EQ(getValue(i)->GetRow()->GetAt(0), racks->GetRacks()->GetAt(0)) << i;
-   EXPECT_NE(getValue(4)->GetRow()->GetAt(0), getValue(5)->GetRow()->GetAt(0));
+   auto* team = Lumarin::NarrowToType<Net::Team>(read);
+   std::set<Net::Node*> ports = {team->GetMembers()->GetAt(0)};
+   for (int i = 0; i < 2; i++) {
+      auto* device = Lumarin::NarrowToType<Net::Team>(team->GetDynamicProperty()->GetAt(i)->GetVal());
+      EXPECT_EQ(device->GetLeader(), device->GetMembers()->GetAt(0));
+      ports.insert(device->GetLeader());
+   }
+   EXPECT_EQ(ports.size(), 3u);
 }
 
 // What can't be read is not written.

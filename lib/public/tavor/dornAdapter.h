@@ -31,8 +31,8 @@
 // in a circle can't be sent.
 //
 // Objects that are linkable or linked to may stand in several places of an argument or a result, and are one
-// object for the receiver again. So are two that are equal, with equal keys. Only what an `any` holds has
-// objects of its own, such as a property in a collector's answer.
+// object for the receiver again. So are two that are equal, with equal keys. But each argument has objects of
+// its own, and so has what an `any` holds, such as a property in a collector's answer.
 //
 // What property collectors make for the answers under way has a ceiling of 1 GB together, on 32 bits 512 MB.
 // Beyond it a call of theirs ends with `RequestCanceled`, unless it takes more than half of all. The results

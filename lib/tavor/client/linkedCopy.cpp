@@ -65,7 +65,18 @@ private:
    void Redirect() {
       const Link link = _links.back();
       _links.pop_back();
-      RedirectLink(link.holder, link.property, [&](Any* original) { return GetCopy(original); });
+      Ref<Any> target;
+      link.property->GetObject(link.holder, target);
+      if (auto* targets = KnownCast<DataArrayBase>(target.Get())) {
+         Ref<Any> copies;
+         Lumarin::NarrowToType<ArrayType>(link.property->GetType())->CreateInstance(copies);
+         for (int i = 0; i < targets->GetLength(); i++)
+            Lumarin::NarrowToType<DataArrayBase>(copies)->CheckedAppend(GetCopy(targets->GetAt(i)));
+         target = copies;
+      } else {
+         target = GetCopy(target);
+      }
+      link.property->SetObject(link.holder, target);
    }
 
    Ref<Any> GetCopy(Any* original) {

@@ -4,12 +4,10 @@
 #include <tavor/serializeVisitor.h>
 
 #include <algorithm>
-#include <deque>
-#include <map>
+#include <set>
 #include <stdexcept>
 #include <type_traits>
 #include <utility>
-#include <vector>
 
 #include <boost/unordered/unordered_flat_map.hpp>
 
@@ -19,7 +17,6 @@
 #include <tavor/managedType.h>
 #include <tavor/version.h>
 #include "tavor/types/kinds.h"
-#include "tavor/values/parts.h"
 #include "tavor/values/throwFault.h"
 #include "twoWayWalk.h"
 
@@ -39,7 +36,6 @@ public:
    void ReadRoot(Type* type, Lumarin::Ref<Any>& result) {
       RefuseAny(type);
       ReadValue(Referrer(), type, result);
-      LeadLinksOut();
    }
 
 private:
@@ -96,40 +92,12 @@ private:
       Note(set ? type : nullptr);
       if (set) {
          RefuseAny(type);
-         if (_own == nullptr)
-            ReadOwnValue(type, result);
-         else
-            ReadValue(Referrer(), type, result);
+         // Has objects of its own: whoever changes a property of one managed object changes no other's.
+         auto around = std::exchange(_shared, {});
+         ReadValue(Referrer(), type, result);
+         _shared = std::move(around);
       }
       _visitor->EndAny(&referrer, type);
-   }
-
-   // What an any holds is its own, such as a property of one of many managed objects: whoever changes it
-   // changes no other. So is what its links lead to, unless that stands around it.
-   void ReadOwnValue(Type* type, Lumarin::Ref<Any>& result) {
-      _own = &_anys.emplace_back();
-      ReadValue(Referrer(), type, result);
-      const auto& objects = _own->objects;
-      _own = nullptr;
-      if (std::all_of(objects.begin(), objects.end(), [](const auto& item) { return item.second.isWithin; }))
-         _anys.pop_back();
-   }
-
-   // What stands around an any may come after it.
-   void LeadLinksOut() {
-      for (const Own& any : _anys) {
-         std::map<Any*, Any*> around;  // by their equals
-         for (const auto& [outside, own] : any.objects)
-            if (!own.isWithin && *outside != nullptr)
-               around.emplace(own.object, *outside);
-         if (around.empty())
-            continue;
-         for (const auto& [holder, link] : any.links)
-            RedirectLink(holder, link, [&](Any* target) {
-               const auto found = around.find(target);
-               return found == around.end() ? target : found->second;
-            });
-      }
    }
 
    void ReadReference(Referrer& referrer, Lumarin::Ref<Any>& result) {
@@ -186,24 +154,18 @@ private:
    void ReadSharedObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
                          Lumarin::Ref<Any>& result) {
       const std::size_t begin = _sharedText.size();
-      const std::size_t links = _own == nullptr ? 0 : _own->links.size();
       _openShared++;
       Note(type);
       ReadNewObject(place, type, linkableKey, result);
       _openShared--;
-      Lumarin::Ref<Any>& outside = _shared[_sharedText.substr(begin)];
-      Lumarin::Ref<Any>& known = _own == nullptr ? outside : _own->Find(&outside);
-      if (known == nullptr)
-         known = result;
-      else if (_own != nullptr)
-         _own->links.resize(links);  // lets go of the second one
-      result = known;
+      const std::string* text = &*_sharedTexts.insert(_sharedText.substr(begin)).first;
+      result = _shared.try_emplace(text, result).first->second;
       _sharedText.resize(begin);
-      Note(&outside);
+      Note(text);
    }
 
    // Adds to the text by which the innermost shared object is known: what was read for it, and in place of
-   // the shared objects within it, who they are.
+   // the shared objects within it, which texts they have.
    template<class T>
    void Note(const T& value) {
       if (_openShared == 0)
@@ -283,8 +245,6 @@ private:
       Type::Kind kind = type->GetKind();
       bool isArray = kind == Type::KIND_ARRAY;
       const bool wasInLink = std::exchange(_isInLink, property->IsLink());
-      if (_own != nullptr)
-         _own->openLinks += property->IsLink();
       Lumarin::Ref<Any> value;
       if (isArray && property->IsStringLink()) {
          ReadLinks(referrer, Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -301,15 +261,10 @@ private:
             FailAsMissing(type, place);
       }
       _isInLink = wasInLink;
-      if (_own != nullptr)
-         _own->openLinks -= property->IsLink();
       // An array that nobody asks for need not exist.
-      if (isArray && property->IsOptional() && !property->IsSet(object) &&
-          static_cast<Collection*>(value.Get())->IsEmpty())
-         return;
-      property->SetObject(object, value);
-      if (_own != nullptr && property->IsLink() && value != nullptr)
-         _own->links.emplace_back(object, property);
+      if (!isArray || !property->IsOptional() || property->IsSet(object) ||
+          !static_cast<Collection*>(value.Get())->IsEmpty())
+         property->SetObject(object, value);
    }
 
    int BeginArray(Referrer& referrer, Type* itemType) {
@@ -417,33 +372,14 @@ private:
          throw Lumarin::TypeMismatchException(type->GetName());
    }
 
-   // The objects of an any that are linkable or linked to.
-   struct Own {
-      struct Object {
-         Lumarin::Ref<Any> object;
-         bool isWithin = false;  // not only behind links
-      };
-
-      Lumarin::Ref<Any>& Find(Lumarin::Ref<Any>* outside) {
-         Object& found = objects[outside];
-         found.isWithin |= openLinks == 0;
-         return found.object;
-      }
-
-      boost::unordered_flat_map<Lumarin::Ref<Any>*, Object> objects;  // by their places in _shared
-      std::vector<std::pair<Lumarin::Ref<DataObject>, DataProperty*>> links;
-      int openLinks = 0;
-   };
-
    SerializeVisitor* const _visitor;
    const Lumarin::Ref<Version> _version;
-   // Of objects that are linkable or linked to, by their texts: the one outside of anys, or null.
-   std::map<std::string, Lumarin::Ref<Any>> _shared;
-   std::string _sharedText;  // of those being read, the innermost last
+   // Objects that are linkable or linked to, of the innermost any that is being read, by their texts.
+   boost::unordered_flat_map<const std::string*, Lumarin::Ref<Any>> _shared;
+   std::set<std::string> _sharedTexts;  // of all
+   std::string _sharedText;             // of those being read, the innermost last
    int _openShared = 0;
    bool _isInLink = false;  // the property that is being read is a link
-   std::deque<Own> _anys;   // whose links may lead out
-   Own* _own = nullptr;     // the last of them, while it is being read
    MissingFields _missingFields;
    WalkLimits _limits;
 };

@@ -26,21 +26,4 @@ void ForEachPart(Any* value, Take take) {
    }
 }
 
-// Lets a link that is set lead to `find(target)`, or each of its targets if it has several.
-template<class Find>
-void RedirectLink(DataObject* holder, DataProperty* link, Find find) {
-   Lumarin::Ref<Any> target;
-   link->GetObject(holder, target);
-   if (auto* targets = KnownCast<DataArrayBase>(target.Get())) {
-      Lumarin::Ref<Any> found;
-      Lumarin::NarrowToType<ArrayType>(link->GetType())->CreateInstance(found);
-      for (int i = 0; i < targets->GetLength(); i++)
-         Lumarin::NarrowToType<DataArrayBase>(found)->CheckedAppend(find(targets->GetAt(i)));
-      target = found;
-   } else {
-      target = find(target);
-   }
-   link->SetObject(holder, target);
-}
-
 }  // namespace Tavor
