@@ -117,6 +117,31 @@ TEST(ThreadPool, HasFewItemsAtWorkTogether) {
    EXPECT_LT(most, 70 + 2 * processors);
 }
 
+// Each would hold half of what it makes.
+TEST(ThreadPool, DoesNotLetAllMakeLargeThingsAtOnce) {
+   const int ITEMS = 100;
+   const std::size_t SIZE = 8 << 20;
+   const long long WORK = 50000;
+   std::atomic<int> atWork(0), most(0);
+   Event ended;
+   for (int i = 0; i < ITEMS; ++i) {
+      GetThreadPool()->QueueWork([&] {
+         const int now = ++atWork;
+         for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
+         }
+         std::string made;
+         made.reserve(SIZE);
+         const long long start = GetOwnTime();
+         for (long long time = 0; time < WORK; time = GetOwnTime() - start)
+            made.resize(SIZE / WORK * time, 'x');
+         --atWork;
+         ended.Report();
+      });
+   }
+   EXPECT_TRUE(ended.Wait(ITEMS));
+   EXPECT_LT(most, ITEMS * 9 / 10);
+}
+
 TEST(ThreadPool, LetsOthersBeginWhileItemsWorkForLong) {
    const int ITEMS = 40;
    std::atomic<bool> isOver(false);

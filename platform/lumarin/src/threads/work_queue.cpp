@@ -13,7 +13,6 @@
 #include "base/deadline.h"
 #include "base/file_descriptor.h"
 #include "base/lasting.h"
-#include "base/origin.h"
 #include "thread_record.h"
 
 namespace Lumarin {
@@ -27,6 +26,7 @@ const long long IDLE_TIME = 30 * 1000000;
 const long long EXIT_TIME = 1000000;
 const int LOOK_PERIOD = 1000;
 const long long EXTRA_PERIOD = 5000;
+const long long LITTLE_GROWTH = 64;  // pages in that time
 
 }  // namespace
 
@@ -40,8 +40,8 @@ const long long EXTRA_PERIOD = 5000;
 //
 // Few items are at work at a time: hundreds that share the processors would each hold half of what they make,
 // before any of it is counted. Who sleeps is not at work, since he may wait for others. So the thread on its
-// way looks for sleepers. Now and then one begins anyway, by the clock: while the processors are busy a look
-// takes long, and short calls would wait for all that compute.
+// way looks for sleepers. Now and then one begins anyway, or short calls would wait for all that compute; but
+// not while the process grows.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -113,15 +113,32 @@ void Push(T*& first, T* added) {
    first = added;
 }
 
+// The beginning of what the system tells there; "" when it doesn't.
+struct SystemText {
+   explicit SystemText(const char* path) {
+      const FileDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
+      if (file.IsOpen())
+         ReadSome(file.Get(), text, sizeof text - 1);
+   }
+   char text[100] = {};
+};
+
 // Whether the thread sleeps until somebody wakes it, as it doesn't while it waits for a processor, for memory
 // or for a disk. True also when the system doesn't tell.
 bool IsAsleep(pid_t thread) {
-   char text[100];
-   std::snprintf(text, sizeof text, "/proc/self/task/%d/stat", thread);
-   const FileDescriptor file(open(text, O_RDONLY | O_CLOEXEC));
-   const int length = file.IsOpen() ? ReadSome(file.Get(), text, sizeof text) : 0;
-   const void* const nameEnd = length > 0 ? memrchr(text, ')', length) : nullptr;
-   return !nameEnd || std::memcmp(nameEnd, ") S", 3) == 0;
+   char path[50];
+   std::snprintf(path, sizeof path, "/proc/self/task/%d/stat", thread);
+   const SystemText stat(path);
+   const char* const nameEnd = std::strrchr(stat.text, ')');
+   return !nameEnd || std::strncmp(nameEnd, ") S", 3) == 0;
+}
+
+// Whether the process has taken much more memory since the last call.
+bool HasGrown() {
+   static std::atomic<long long> lastSize(0);
+   long long size = 0;
+   std::sscanf(SystemText("/proc/self/statm").text, "%*s %lld", &size);
+   return size > lastSize.exchange(size) + LITTLE_GROWTH;
 }
 
 }  // namespace
@@ -162,16 +179,14 @@ bool WorkQueue::MayBegin() const {
 void WorkQueue::AwaitPlace(std::unique_lock<std::mutex>& lock) {
    while (CountReady() > 0 && !MayBegin() && !_isStopped) {
       const pid_t thread = _atWork[_nextLook++ % _places];
-      bool mustLeave = _nextExtra.GetRest() == 0;
-      if (mustLeave) {
+      const bool isExtraDue = _nextExtra.GetRest() == 0;
+      if (isExtraDue)
          _nextExtra = Deadline::After(EXTRA_PERIOD);
-      } else {
-         lock.unlock();
-         mustLeave = IsAsleep(thread);
-         if (!mustLeave)
-            usleep(LOOK_PERIOD);
-         lock.lock();
-      }
+      lock.unlock();
+      const bool mustLeave = (isExtraDue && !HasGrown()) || IsAsleep(thread);
+      if (!mustLeave)
+         usleep(LOOK_PERIOD);
+      lock.lock();
       if (mustLeave)
          LeavePlace(thread);
    }
@@ -220,9 +235,9 @@ void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
 void WorkQueue::StartServer() {
    // Running items must not meet the destroyed statics of their libraries. A forked child that exits has
    // none: the threads stayed behind.
-   static const Origin origin;
+   static const pid_t owner = getpid();
    static const int isRegistered = std::atexit([] {
-      if (!origin.IsForked())
+      if (getpid() == owner)
          GetLasting<WorkQueue>().Stop(EXIT_TIME);
    });
    (void)isRegistered;
