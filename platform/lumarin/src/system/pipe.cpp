@@ -45,8 +45,8 @@ bool PipeEnd::Write(const char* data, std::size_t length) {
 }
 
 void PipeEnd::Close() {
-   if (_origin.IsForked())  // the alarm is the parent's, and its thread may hold the lock
-      return;
+   if (_origin.IsForked())  // the alarm is the parent's too, whose thread may have held the lock
+      return _file.Close();
    _isClosed = true;
    eventfd_write(_alarm.Get(), 1);
    const std::lock_guard<std::mutex> use(_inUse);

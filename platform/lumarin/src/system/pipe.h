@@ -20,7 +20,7 @@ public:
    // False when nobody reads any more.
    bool Write(const char* data, std::size_t length);
 
-   void Close();  // does nothing in a forked child
+   void Close();  // a forked child closes only its own copy
 
 private:
    bool WaitUntilReady(short event);
