@@ -16,7 +16,6 @@
 #include <lumarin/insist.h>
 #include <lumarin/thread.h>
 
-#include "base/origin.h"
 #include "home_tree.h"
 #include "threads/pool_work.h"
 
@@ -88,7 +87,7 @@ public:
    }
    SocketFile(const SocketFile&) = delete;
 
-   bool IsForked() const { return _origin.IsForked(); }
+   bool IsForked() const { return getpid() != _process; }
 
    // Another may have taken the path meanwhile.
    ~SocketFile() {
@@ -118,7 +117,7 @@ private:
    }
 
    const std::string _path;
-   const Origin _origin;
+   const pid_t _process = getpid();
    struct stat _file;
 };
 
