@@ -11,6 +11,7 @@ const std::string_view STATUS = "status/";
 const std::size_t LONGEST_NUMBER = 11;  // as the text of an int
 const std::size_t LARGE = 4096;         // bytes; more than a plain fault takes
 const int MOST_SWEPT = 1000;            // entries, with the lock held once
+const int MOST_UNSENT = 100;            // answers that are passed over when others give way
 const int MOST_KEEP_ALIVES = 10;        // in a guest's commit, since all others are told
 
 }  // namespace
@@ -305,39 +306,27 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
    return isAllowed ? 0 : DORN_NOT_ALLOWED;
 }
 
+// Answers that are still being sent are passed over, or a process that doesn't read would keep those of the
+// user's others here.
 bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
-   while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty() &&
-          HasArrived(quota.unread.front()))
-      Empty(quota.unread.front(), round);
+   int unsent = 0;
+   while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty() && unsent < MOST_UNSENT) {
+      Entry& oldest = quota.unread.front();
+      if (HasBeenSent(oldest)) {
+         Apply({Change::REMOVE, oldest.path}, round);
+      } else {
+         quota.unread.splice(quota.unread.end(), quota.unread, quota.unread.begin());
+         ++unsent;
+      }
+   }
    return quota.entryBytes.Allows(growth, quota.total);
 }
 
-// Until an answer has been sent, the channel holds it too, and its end here would free nothing.
-bool HomeTree::HasArrived(const Entry& entry) {
+// Until then the channel holds the answer too, and its end here would free nothing.
+bool HomeTree::HasBeenSent(const Entry& entry) {
    const std::shared_ptr<Channel>& channel = GetOwner(entry).channel;
    return !channel || channel->GetSentBytes() >=
                          std::min<long long>(entry.toldAt + entry.charge, channel->GetQueuedBytes());
-}
-
-// The owner's process has the answer, and may be about to read it. So it hears of the entry's end only once
-// it has got much more since: then it must have cancelled the call.
-void HomeTree::Empty(Entry& entry, Round& round) {
-   std::string key;
-   for (auto node = entry.nodes.begin(); node != entry.nodes.end(); node = entry.nodes.upper_bound(key)) {
-      key = node->first;
-      if (key != STATUS)
-         Remove({entry.number, &entry, key}, entry.path + key, 0, round);
-   }
-   Quota& quota = *GetOwner(entry).quota;
-   quota.entryBytes -= std::exchange(entry.charge, entry.size) - entry.size;
-   entry.byQuota.unlink();
-   quota.emptied.push_back(entry);
-   const auto isForgotten = [&](const Entry& oldest) {
-      const std::shared_ptr<Channel>& channel = GetOwner(oldest).channel;
-      return !channel || channel->GetSentBytes() - oldest.toldAt > quota.total;
-   };
-   while (!quota.emptied.empty() && isForgotten(quota.emptied.front()))
-      Apply({Change::REMOVE, quota.emptied.front().path}, round);
 }
 
 void HomeTree::Apply(const Change& change, Round& round) {

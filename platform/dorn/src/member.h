@@ -57,8 +57,7 @@ struct Quota {
    Share<long long> entryBytes;
    Share<std::atomic<long long>> bufferBytes;
    Share<std::atomic<long long>> sockets{Load::sockets};
-   // Answers that their processes have not taken yet, the oldest first: whole, and those that gave way.
-   EntryList<&Entry::byQuota> unread, emptied;
+   EntryList<&Entry::byQuota> unread;  // answers that are still there, the oldest first
 };
 
 // The numbers that a guest may still give to new entries. It gets them in advance, which spares each call a

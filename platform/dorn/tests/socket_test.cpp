@@ -608,24 +608,19 @@ TEST_F(Quota, AnswersThatNobodyIsLeftToReadGiveWay) {
    EXPECT_TRUE(Eventually([&] { return Dorn_Set(client, image.c_str(), large.c_str()) == 0; }));
 }
 
-// Their process has a copy, and keeps it for a while: it may be about to read.
 TEST_F(Quota, AnswersThatTheirProcessLeavesUnreadGiveWay) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());
-   const std::string answer(400 << 10, 'f');
-   std::string entries[10];
+   std::string entries[3];
    for (std::string& entry : entries) {
       entry = AddEntry(client, COMMANDS);
       DornTransaction transaction(host);
-      host[entry + "result"] = answer;
+      host[entry + "result"] = std::string(400 << 10, 'f');
       host[entry + "status"] = "done";
       transaction.Commit();
    }
+   EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(entries[1], entries[2]));
    EXPECT_EQ(Dorn_Set(client, (AddEntry(client, COMMANDS) + "image").c_str(), large.c_str()), 0);
-   EXPECT_EQ(Read(host, entries[6] + "result"), "<unset>");
-   EXPECT_EQ(Read(host, entries[6] + "status"), "done");
-   EXPECT_EQ(Read(client, entries[6] + "result"), answer);
-   EXPECT_EQ(Read(client, entries[0] + "status"), "<unset>");
 }
 
 TEST_F(Quota, AnswersThatAreStillBeingSentGiveWayToNone) {
@@ -646,6 +641,23 @@ TEST_F(Quota, AnswersThatAreStillBeingSentGiveWayToNone) {
                ElementsAre(0, 0, DORN_NOT_ALLOWED, DORN_NOT_ALLOWED, DORN_NOT_ALLOWED, DORN_NOT_ALLOWED));
    EXPECT_EQ(ListChildren(host, COMMANDS), entries);
    guest.Ask(Raw::Message(Raw::SYNC));
+}
+
+TEST_F(Quota, AnswersGiveWayBesideAProcessThatDoesNotRead) {
+   Raw idle(tree);
+   idle.Greet();
+   const std::string unsent = GetEntry(idle.Lease(COMMANDS));
+   EXPECT_EQ(idle.Commit({{Raw::CREATE, unsent}}), 0);
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const DornContext client(guest->GetDb());
+   const std::string sent = AddEntry(client, COMMANDS);
+   for (const std::string& entry : {unsent, sent}) {
+      host[entry + "result"] = std::string(400 << 10, 'f');
+      host[entry + "status"] = "done";
+   }
+   const std::string next = AddEntry(client, COMMANDS);
+   EXPECT_EQ(Dorn_Set(client, (next + "image").c_str(), std::string(400 << 10, 'f').c_str()), 0);
+   EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(unsent, next));
 }
 
 TEST_F(Quota, ManyUsersTakeTwiceAsMuchAsOneAndLeaveRoomForTheNext) {

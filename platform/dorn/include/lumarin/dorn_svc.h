@@ -64,10 +64,9 @@ void CreateDornSvc(const std::string& tree, const std::string& userName, Ref<Dor
 // file holds data, and Exception when the system refuses.
 //
 // The entries of one user's processes take at most 256 MB here, and their messages under way as much again
-// (setting "dorn/maxUserMB"). A commit beyond that gives DORN_NOT_ALLOWED; but answers that were sent and not
-// taken give way first, the oldest before the others: only their status stays here, and for a while their
-// process can still read them. All users together take at most twice as much, and half of the files that this
-// process may open. Of each, nobody gets more than he leaves to the others.
+// (setting "dorn/maxUserMB"). A commit beyond that gives DORN_NOT_ALLOWED; but answers that were sent and are
+// still there give way first, the oldest before the others. All users together take at most twice as much,
+// and half of the files that this process may open. Of each, nobody gets more than he leaves to the others.
 void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<Object>& out);
 
 // Connects to a tree that another process shares, of 32 or 64 bits. Throws Exception when nobody answers.
