@@ -449,18 +449,18 @@ TEST_F(ProviderTest, NoLinkCanLeadToWhatHasNoKey) {
 }
 
 TEST_F(ProviderTest, LinksMayGoRoundAmongWhatHasNoKey) {
-   const Ref<Jack> jack = new Jack();
-   jack->SetTwin(jack);
+   const Ref<Reel> reel = new Reel();
+   reel->SetNext(reel);
    const auto set = [&](Port* port) {
       const Ref<Layout> setup = NewLayout("top", NewDataArray<Port>(port));
-      setup->SetJacks(NewDataArray<Jack>(jack));
+      setup->SetExtra(reel);
       _rack->Set("setup", setup);
       return Changes();
    };
    Watch({"setup"});
    set(NewPort("a"));
    EXPECT_EQ(set(NewPort("b")), R"(remove setup.ports["a"] -, add setup.ports["b"] Port)");
-   jack->SetTwin(nullptr);
+   reel->SetNext(nullptr);
 }
 
 TEST_F(ProviderTest, APartThatOthersMayLinkIntoIsReplacedWithTheWhole) {
