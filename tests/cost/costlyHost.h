@@ -229,6 +229,8 @@ public:
 
    // Its objects take all that a server may hold for its clients together, and then its text.
    static constexpr std::size_t LONGEST_ANSWER = 50000000;
+   // To find out that links lead to too much takes as long as to write so much.
+   static constexpr std::size_t REFUSED_STORE = 10000000;
 
    Tavor::Version* const older = Tavor::FindVersionByQadelName("cost.version.version1");
    Tavor::Version* const newer = Tavor::FindVersionByQadelName("cost.version.version2");

@@ -448,7 +448,12 @@ private:
       Step("stored", 0, [&] {
          const Ref<Any> value = (target == "device" ? _host.device : _host.lazy)->Get(property);
          // Elsewhere, since this thread's time doesn't count.
-         return std::async(std::launch::async, WriteStored, value, _host.newer).get().size();
+         auto stored = std::async(std::launch::async, WriteStored, value, _host.newer);
+         try {
+            return stored.get().size();
+         } catch (const Lumarin::InvalidArgumentException&) {
+            return CostlyHost::REFUSED_STORE;
+         }
       });
       if (target != "device")
          return;
