@@ -202,7 +202,7 @@ TEST_F(Socket, AForkedChildConnectsToNoTreeAndTellsNobodyOfItsOwn) {
       alarm(20);
       EXPECT_THROW(ConnectAsGuest(tree), Lumarin::InvalidStateException);
       EXPECT_THROW(Share(MakeTreeName()), Lumarin::InvalidStateException);
-      EXPECT_EQ(Dorn_Set(host, (entry + "status").c_str(), "done"), 0);
+      EXPECT_EQ(Dorn_Set(host, (entry + "progress").c_str(), "5"), 0);
       _exit(HasFailure());
    }
    int status = 0;
@@ -210,7 +210,7 @@ TEST_F(Socket, AForkedChildConnectsToNoTreeAndTellsNobodyOfItsOwn) {
    EXPECT_EQ(status, 0);
    for (int i = 0; i < 8; ++i)  // more than there are loops
       ConnectAsGuest(tree);
-   EXPECT_EQ(Read(client, entry + "status"), "<unset>");
+   EXPECT_EQ(Read(client, entry + "progress"), "<unset>");
 }
 
 // All threads of the pool may wait for a reply, or for who waits for one.
