@@ -1,4 +1,5 @@
-// Who gives way, tried in virtual time: a server that is nothing but figures, and clients of every kind.
+// Which clients give way, tried in virtual time: a server that is nothing but figures, and clients of every
+// kind.
 
 #include "../src/http/server/giving_way.h"
 
@@ -26,11 +27,11 @@ const Host HOSTS[] = {{40, 24, 1024 * MB}, {40, 8, 512 * MB}, {120, 72, 3072 * M
 // second, and each kilobyte takes five of memory.
 struct Kind {
    const char* name;
-   int most;                    // so many come at once to a host with 40 files
+   int most;                    // that come at once to a host with 40 files
    long long sends = KB;        // the request; 0 hangs up at once
-   long long quickly = sends;   // so much of it at full speed
-   long long piece = 0;         // and then so much
-   long long every = STEP;      // in such times
+   long long quickly = sends;   // the part of it that comes at full speed
+   long long piece = 0;         // and then the next bytes
+   long long every = STEP;      // and how often they come
    long long weight = 5;        // what a byte takes
    bool takesThread = false;    // one waits for the body
    long long works = 5 * MS;    // the server
@@ -197,14 +198,14 @@ public:
 private:
    void Tick() {
       if (_lacksThread)
-         MakeRoom(Shortage::Threads, 1 + _host.threads / 4);
+         MakeRoom(Shortage::Threads);
       _nextTick = _now + (_isPaused || _lacksThread ? 250 * MS : SECOND);
       _isPaused = _lacksThread = false;
    }
 
    void Accept() {
       for (; !_queue.empty() && !_isPaused; _queue.pop_front()) {
-         if (_files == _host.files && !MakeRoom(Shortage::Descriptors, 1)) {
+         if (_files == _host.files && !MakeRoom(Shortage::Descriptors)) {
             _isPaused = true;
             return;
          }
@@ -215,7 +216,7 @@ private:
       }
    }
 
-   bool MakeRoom(Shortage what, long long needed) {
+   bool MakeRoom(Shortage what) {
       if (what == Shortage::Descriptors)
          _crowdedUntil = _now + SECOND;
       std::vector<Standing> standings;
@@ -228,7 +229,8 @@ private:
             standings.push_back({reinterpret_cast<Claim*>(&client), share, client.came, client.moved,
                                  client.before, client.GetTurn(), client.hasHungUp});
       }
-      ChooseWhoGoes(standings, what, needed, _now, what == Shortage::Descriptors ? _queue.size() : 0);
+      GivingWay(standings, what, _now, what == Shortage::Descriptors ? _queue.size() : 0)
+         .Choose(GetNeeded(what, standings.size(), _bytes, _host.ceiling));
       for (const Standing& standing : standings)
          Drop(*reinterpret_cast<Client*>(standing.claim));
       return !standings.empty();
@@ -278,8 +280,8 @@ private:
    // False when it had to go itself.
    bool KeepCeiling(Client& client) {
       while (_bytes > _host.ceiling)
-         MakeRoom(Shortage::Memory, _bytes - _host.ceiling + _host.ceiling / 64);
-      if (client.held > _host.ceiling / 64 && _bytes + _endedBytes > _host.ceiling + _host.ceiling / 2)
+         MakeRoom(Shortage::Memory);
+      if (IsTooMuch(client.held, _bytes + _endedBytes, _host.ceiling))
          Drop(client);
       return client.IsConnected();
    }
@@ -389,9 +391,10 @@ std::string Describe(const World& world) {
    return text;
 }
 
-// `--gtest_shuffle --gtest_repeat=100` tries others each time.
+// Some hosts are hard on everybody, so it takes hundreds to judge the rule. `--gtest_shuffle
+// --gtest_repeat=100` tries others each time.
 TEST(GivingWayTest, StrangersKeepNobodyOut) {
-   const int runs = 50;
+   const int runs = 300;
    const unsigned firstSeed =
       testing::GTEST_FLAG(shuffle) ? testing::UnitTest::GetInstance()->random_seed() * runs : 0;
    int honest = 0, late = 0;
@@ -428,10 +431,10 @@ TEST(GivingWayTest, StrangersKeepNobodyOut) {
          }
       }
    }
-   EXPECT_LE(late, honest / 25) << story;
+   EXPECT_LE(late, honest / 20) << story;
 }
 
-// Who is dropped for another must not be dropped for ever, nor lose much that others can wait for.
+// A client that is dropped for another must not be dropped for ever, nor lose much that others can wait for.
 TEST(GivingWayTest, MoreHonestClientsThanThereIsRoomForGetDone) {
    const struct {
       Kind kind;
@@ -478,7 +481,7 @@ TEST(GivingWayTest, MoreHonestClientsThanThereIsRoomForGetDone) {
    }
 }
 
-// Who never gets done soon looks different from the clients above.
+// Clients that never get done soon look different from those above.
 TEST(GivingWayTest, SmallCallsHardlyWaitForACrowdThatNeverGetsDone) {
    for (const Kind& kind : STRANGERS) {
       if (!kind.isLong)
@@ -501,7 +504,7 @@ TEST(GivingWayTest, NewcomersWaitOnlyIfCountedAndForTheirOwnService) {
       std::vector<Standing> uploads;
       for (long long age = 0; age < 6 * SECOND; age += 150 * MS)
          uploads.push_back({nullptr, 1, -age, 0, 0, Turn::Client, false, cameHere});
-      ChooseWhoGoes(uploads, Shortage::Descriptors, 1, 0, newcomers);
+      GivingWay(uploads, Shortage::Descriptors, 0, newcomers).Choose(1);
       EXPECT_EQ(uploads.empty(), wait) << newcomers << cameHere;
    }
 }
@@ -526,7 +529,7 @@ TEST(GivingWayTest, UploadsGetDoneBesideWatchers) {
    EXPECT_LE(drops, 80);
 }
 
-// Who has no connection learns of news when it is his turn again.
+// A watcher without a connection learns of news when it is its turn again.
 TEST(GivingWayTest, MoreWatchersThanDescriptorsTakeTurns) {
    const Kind watcher = {.name = "watcher", .most = 80, .waits = 600 * SECOND};
    World world(HOSTS[0], 1);

@@ -16,10 +16,7 @@ namespace {
 // What a request may hold uncounted while the server is busy with it.
 const long long ORDINARY = 64 * 1024;
 
-// Some go at once, so that a crowd isn't looked through for each newcomer. Threads are asked for less often.
-const int PART_THAT_GOES = 64;
-const int PART_OF_THREADS = 8;
-const std::size_t MOST_THAT_GO = 128;
+const std::size_t MOST_THAT_GO = 128;  // at once
 
 }  // namespace
 
@@ -87,7 +84,7 @@ void Claim::KeepCeiling() {
    const Crowd& crowd = GetLasting<Crowd>();
    while (crowd.bytes > _ceiling && MakeRoom(Shortage::Memory, _ceiling)) {
    }
-   if (_bytes > _ceiling / PART_THAT_GOES && crowd.bytes + crowd.endedBytes > _ceiling + _ceiling / 2)
+   if (IsTooMuch(_bytes, crowd.bytes + crowd.endedBytes, _ceiling))
       _connection->GiveWay(Shortage::Memory, _lastMove);
 }
 
@@ -105,13 +102,8 @@ bool Claim::MakeRoom(Shortage what, long long ceiling, long long newcomers, cons
          if (const long long share = claim.GetShare(what); share > 0)
             crowd.standings.push_back({&claim, share, claim._came, claim._lastMove, claim._moveBefore,
                                        claim._turn, claim._hasHungUp, claim._connection->IsOf(service)});
-      const long long part = what == Shortage::Threads ? PART_OF_THREADS : PART_THAT_GOES;
-      long long needed = 1;
-      if (what != Shortage::Memory)
-         needed = std::max<long long>(1, crowd.standings.size() / part);
-      else if (ceiling > 0)
-         needed = crowd.bytes <= ceiling ? 0 : crowd.bytes - ceiling + ceiling / part;
-      ChooseWhoGoes(crowd.standings, what, needed, System::GetMonotonicTime(), newcomers);
+      GivingWay(crowd.standings, what, System::GetMonotonicTime(), newcomers)
+         .Choose(GetNeeded(what, crowd.standings.size(), crowd.bytes, ceiling));
       for (const Standing& standing : crowd.standings)
          if (count < MOST_THAT_GO)
             chosen[count++] = {standing.claim->_connection, standing.moved};

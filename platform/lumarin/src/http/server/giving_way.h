@@ -7,22 +7,25 @@
 namespace Lumarin {
 namespace Http {
 
-// Who gives way when something runs short that all clients need.
+// Which clients give way when something runs short that all of them need.
 //
-// 1. Who has hung up on the call that he waits for.
-// 2. Who is stuck, the longest first: for half a second it was his turn, and he has moved next to nothing.
-// 3. Who loses little. For a descriptor that is who has no request under way; for memory, who holds much
-//    of it while he waits for news.
-// 4. The crowd, who do nothing wrong but are too many. The older half of them goes last, and so gets done.
-//    The others take turns.
-//    - For memory, these are who have the most, as many as have half of it together, and who has nearly as
-//      much. Of the younger the slowest goes first, and who has the host at work for him goes last.
-//    - Else, the more numerous of those who move and those who wait for news, so that neither drives out
-//      the other.
+// 1. Clients that have hung up on the call that they wait for.
+// 2. Clients that are stuck, the longest first: for half a second it was their turn, and they have moved next
+//    to nothing.
+// 3. Clients that lose little. For a descriptor, these have no request under way; for memory, they hold much
+//    of it while they wait for news.
+// 4. The crowd: clients that do nothing wrong but are too many. The older half of it goes last, and so gets
+//    done. The younger half takes turns.
+//    - For memory, the crowd is the clients that hold the most, as many as hold half of it together, and
+//      those that hold nearly as much. Of the younger half the slowest goes first, and those that the host
+//      works for go last.
+//    - Else, it is the clients that move or those that wait for news, whichever are more. So neither kind
+//      drives out the other.
 //
-// Nobody loses a descriptor or a thread while the host works for him, nor in his first half second, when
-// it isn't known yet whether he is stuck. While a quarter are such, the crowd keeps the rest, and newcomers
-// wait. They also wait for a crowd that gets done, if all of them get in within some three seconds.
+// No client loses a descriptor or a thread while the host works for it, nor in its first half second, when
+// nobody can tell yet whether it is stuck. While a quarter of all are safe in this way, the crowd keeps the
+// rest, and newcomers wait. Newcomers also wait for a crowd that gets done, if all of them get in within some
+// three seconds.
 //
 // There is no lock, no clock and no socket in here, only figures. Times are microseconds. A new kind of
 // client is a new row in the tables of giving_way_test.cpp, before anything changes here.
@@ -31,98 +34,149 @@ enum class Shortage { Descriptors, Memory, Threads, Sessions };
 // Whom a connection waits for.
 enum class Turn { Nobody, Client, Host, News };
 
-// Who has moved fewer bytes for so long, while it was his turn, is stuck.
+// A client that has moved fewer bytes for this long, while it was its turn, is stuck.
 const long long PATIENCE = 500000;
 const long long LEAST_PROGRESS = 8 * 1024;
 
-// So long newcomers may wait for a crowd that gets done.
+// Newcomers may wait this long for a crowd that gets done.
 const long long LONGEST_QUEUE = 3000000;
 
+// A client with one connection. One with several counts as several.
 struct Standing {
    class Claim* claim;     // whose figures these are
    long long share;        // what it has of what runs short: bytes, or else 1
    long long came;         // when the connection was accepted
-   long long moved;        // when its client last got on, or the turn changed
+   long long moved;        // when the client last got on, or the turn changed
    long long movedBefore;  // and the time before that
    Turn turn;
    bool hasHungUp;
    bool cameHere = true;                  // to the service whose newcomers wait
-   std::pair<int, long long> place = {};  // in the row of those who go
+   std::pair<int, long long> place = {};  // in the row of those that go
 };
 
-// Leaves those who give way: so many that they have what is needed, if that can be had. `newcomers` wait for
-// a descriptor; 0 if nobody knows how many.
-inline void ChooseWhoGoes(std::vector<Standing>& all, Shortage what, long long needed, long long now,
-                          long long newcomers = 0) {
+// How much to free when something runs short: enough for several newcomers, so that the crowd isn't looked
+// through for each. Threads are asked for less often, so more are freed. `bytes` is what all clients hold;
+// without a ceiling, any memory will do.
+inline long long GetNeeded(Shortage what, long long clients, long long bytes, long long ceiling) {
+   if (what != Shortage::Memory)
+      return std::max(1LL, clients / (what == Shortage::Threads ? 8 : 64));
+   if (ceiling == 0)
+      return 1;
+   return bytes <= ceiling ? 0 : bytes - ceiling + ceiling / 64;
+}
+
+// Whether a client that holds `own` bytes of `all` must go itself, whoever else does. What is above the
+// ceiling may be about to be freed, but no more than half of it again.
+inline bool IsTooMuch(long long own, long long all, long long ceiling) {
+   return own > ceiling / 64 && all > ceiling + ceiling / 2;
+}
+
+// Applies the rule above to the clients that have something of what runs short.
+class GivingWay {
+public:
+   // `newcomers` wait for a descriptor; 0 if nobody knows how many.
+   GivingWay(std::vector<Standing>& clients, Shortage what, long long now, long long newcomers = 0)
+      : _clients(clients), _what(what), _now(now) {
+      const long long size = clients.size();
+      long long safe = 0, waiting = 0;
+      for (const Standing& client : clients) {
+         safe += IsSafe(client);
+         waiting += WaitsForNews(client);
+      }
+      _mostWait = waiting > (size - safe) / 2;
+      _isCrowdSafe = safe >= size / 4 || (!_mostWait && GetInSoon(newcomers));
+      _largeShare = FindLeastOfMost() / 2;
+   }
+
+   // Leaves only those that give way: as many as it takes to free what is needed, if there are enough.
+   void Choose(long long needed) {
+      const auto stays = Sort();
+      auto next = _clients.begin();
+      while (next != stays && needed > 0)
+         needed -= next++->share;
+      _clients.erase(next, _clients.end());
+   }
+
+private:
    enum Group { HungUp, Stuck, LosesLittle, Crowd, Stays };
 
-   const auto isStill = [now](const Standing& who) { return now - who.moved >= PATIENCE; };
-   const auto waits = [&](const Standing& who) { return who.turn == Turn::News && isStill(who); };
-   const auto isSafe = [&](const Standing& who) {
-      return who.turn == Turn::Host || now - who.came < PATIENCE || (who.turn == Turn::News && !isStill(who));
-   };
-   const auto count = [&all](const auto& test) -> long long {
-      return std::count_if(all.begin(), all.end(), test);
-   };
-   const long long size = all.size(), safe = count(isSafe);
-   const bool mostWait = count(waits) > (size - safe) / 2;
-
-   // All newcomers get in soon if it goes on as in the last half second, and if clients make room by getting
-   // done. Then few stay for longer than it takes until everybody has been replaced at that pace. Where many
-   // do, others were hung up on instead.
-   const auto cameLast = [&](const Standing& who) { return who.cameHere && now - who.came < PATIENCE; };
-   const auto staysOn = [&](const Standing& who) {
-      return who.turn == Turn::Client && (now - who.came) * newcomers > LONGEST_QUEUE * size;
-   };
-   const bool isQueueShort = !mostWait && newcomers > 0 &&
-                             newcomers * PATIENCE <= count(cameLast) * LONGEST_QUEUE &&
-                             count(staysOn) < size / 4;
-   const bool isCrowdSafe = isQueueShort || safe >= size / 4;
-
-   std::sort(all.begin(), all.end(), [](const Standing& a, const Standing& b) { return a.share > b.share; });
-   long long total = 0, ofMost = 0, leastOfMost = 0;
-   for (const Standing& who : all)
-      total += who.share;
-   for (auto who = all.begin(); who != all.end() && ofMost < total / 2; ++who) {
-      leastOfMost = who->share;
-      ofMost += leastOfMost;
+   bool IsNew(const Standing& client) const { return _now - client.came < PATIENCE; }
+   bool IsStill(const Standing& client) const { return _now - client.moved >= PATIENCE; }
+   bool WaitsForNews(const Standing& client) const { return client.turn == Turn::News && IsStill(client); }
+   bool IsSafe(const Standing& client) const {
+      return client.turn == Turn::Host || IsNew(client) || (client.turn == Turn::News && !IsStill(client));
    }
 
-   const auto getGroup = [&](const Standing& who) {
-      if (who.hasHungUp)
+   // Whether all newcomers get in soon, if as many do as in the last half second. That pace only lasts if
+   // clients make room by getting done. Then few stay for longer than it takes to replace everybody; where
+   // many do, the others were hung up on.
+   bool GetInSoon(long long newcomers) const {
+      const long long size = _clients.size();
+      long long cameLast = 0, stayOn = 0;
+      for (const Standing& client : _clients) {
+         cameLast += client.cameHere && IsNew(client);
+         stayOn += client.turn == Turn::Client && (_now - client.came) * newcomers > LONGEST_QUEUE * size;
+      }
+      return newcomers > 0 && newcomers * PATIENCE <= cameLast * LONGEST_QUEUE && stayOn < size / 4;
+   }
+
+   // The clients that have the most, as many as have half of all together: what the last of them has.
+   long long FindLeastOfMost() {
+      std::sort(_clients.begin(), _clients.end(),
+                [](const Standing& a, const Standing& b) { return a.share > b.share; });
+      long long all = 0, ofMost = 0, least = 0;
+      for (const Standing& client : _clients)
+         all += client.share;
+      for (auto client = _clients.begin(); client != _clients.end() && ofMost < all / 2; ++client)
+         ofMost += least = client->share;
+      return least;
+   }
+
+   Group GetGroup(const Standing& client) const {
+      if (client.hasHungUp)
          return HungUp;
-      if (isStill(who) && (who.turn == Turn::Client || who.turn == Turn::Nobody))
+      if (IsStill(client) && (client.turn == Turn::Client || client.turn == Turn::Nobody))
          return Stuck;
-      if (what == Shortage::Memory)
-         return who.share < leastOfMost / 2 ? Stays : waits(who) ? LosesLittle : Crowd;
-      if (who.turn == Turn::Nobody)
+      if (_what == Shortage::Memory)
+         return client.share < _largeShare ? Stays : WaitsForNews(client) ? LosesLittle : Crowd;
+      if (client.turn == Turn::Nobody)
          return LosesLittle;
-      return isSafe(who) || isCrowdSafe || waits(who) != mostWait ? Stays : Crowd;
-   };
-   for (Standing& who : all) {
-      const Group group = getGroup(who);
-      who.place = {group, group == Crowd ? who.came : who.moved};
+      return IsSafe(client) || _isCrowdSafe || WaitsForNews(client) != _mostWait ? Stays : Crowd;
    }
-   std::sort(all.begin(), all.end(), [](const Standing& a, const Standing& b) { return a.place < b.place; });
-   const auto find = [&all](Group group) {
-      return std::find_if(all.begin(), all.end(),
-                          [group](const Standing& who) { return who.place.first >= group; });
-   };
-   const auto crowd = find(Crowd), end = find(Stays);
-   const auto older = std::rotate(crowd, crowd + (end - crowd + 1) / 2, end);
-   const auto getSlowness = [now](const Standing& who) {
-      const long long eighths = (now - who.movedBefore) / (PATIENCE / 4);
-      return std::make_pair(who.turn == Turn::Client ? eighths : -1, who.came);
-   };
-   if (what == Shortage::Memory)
-      std::sort(crowd, older,
-                [&](const Standing& a, const Standing& b) { return getSlowness(a) > getSlowness(b); });
 
-   auto next = all.begin();
-   while (next != end && needed > 0)
-      needed -= next++->share;
-   all.erase(next, all.end());
-}
+   // Puts the clients into the order in which they go. Returns the first that stays.
+   std::vector<Standing>::iterator Sort() {
+      for (Standing& client : _clients) {
+         const Group group = GetGroup(client);
+         client.place = {group, group == Crowd ? client.came : client.moved};
+      }
+      std::sort(_clients.begin(), _clients.end(),
+                [](const Standing& a, const Standing& b) { return a.place < b.place; });
+      const auto crowd = Find(Crowd), stays = Find(Stays);
+      const auto older = std::rotate(crowd, crowd + (stays - crowd + 1) / 2, stays);
+      if (_what == Shortage::Memory)
+         std::sort(crowd, older,
+                   [this](const Standing& a, const Standing& b) { return GetSlowness(a) > GetSlowness(b); });
+      return stays;
+   }
+   std::vector<Standing>::iterator Find(Group group) {
+      return std::find_if(_clients.begin(), _clients.end(),
+                          [group](const Standing& client) { return client.place.first >= group; });
+   }
+
+   // In eighths of a second: of clients that are about as slow, the youngest goes first.
+   std::pair<long long, long long> GetSlowness(const Standing& client) const {
+      const long long eighths = (_now - client.movedBefore) / (PATIENCE / 4);
+      return {client.turn == Turn::Client ? eighths : -1, client.came};
+   }
+
+   std::vector<Standing>& _clients;
+   const Shortage _what;
+   const long long _now;
+   bool _mostWait;     // for news
+   bool _isCrowdSafe;  // from newcomers
+   long long _largeShare;
+};
 
 }  // namespace Http
 }  // namespace Lumarin
