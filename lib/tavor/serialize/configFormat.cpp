@@ -1,14 +1,8 @@
 #include "configFormat.h"
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <utility>
 #include <vector>
-
-#include <malloc.h>
 
 #include <lumarin/exception.h>
 #include <lumarin/panic.h>
@@ -19,6 +13,7 @@
 #include <tavor/printValue.h>
 #include <tavor/version.h>
 #include "textLimit.h"
+#include "textShare.h"
 #include "twoWayWalk.h"
 
 namespace Tavor {
@@ -52,71 +47,12 @@ STORED_AS(double, double, Double)
 STORED_AS(std::string, std::string, String)
 #undef STORED_AS
 
-// Some characters become "%" and two digits in the store's text.
 std::size_t GetTextSize(const std::string& value) {
-   const auto isLong = [](unsigned char c) {
-      return (c < ' ') | (c > '~') | (c == '"') | (c == '%') | (c == '&') | (c == '<') | (c == '>');
-   };
-   return value.size() + 2 * std::count_if(value.begin(), value.end(), isLong);
+   return Lumarin::Service::XmlStringConfig::GetEscapedSize(value);
 }
 std::size_t GetTextSize(double) {
    return 0;
 }
-
-// Many threads may write long values at once, and short requests may ask for that. What links and long paths
-// add for all of them takes some 200 MB, and who wants more waits for his turn while others write. When they
-// stand still, he goes on: it is a host's view that they write to, whose code may need what he holds.
-class TextShare {
-public:
-   explicit TextShare(unsigned long long size) : _size(size > SMALL ? size : 0) {
-      if (_size == 0)
-         return;
-      std::unique_lock<std::mutex> lock(_lock);
-      const long long turn = _lastTurn++;
-      const auto hasRoom = [&] {
-         return turn <= _turn && (_taken == 0 || _taken + _size <= TextLimit::FREE);
-      };
-      unsigned progress;
-      do
-         progress = _progress;
-      while (!_changed.wait_for(lock, std::chrono::seconds(1), hasRoom) && _progress != progress);
-      ++_progress;  // of the others who wait, none goes on for the same reason
-      _turn = std::max(_turn, turn + 1);
-      _taken += _size;
-      _untrimmed += _size;
-      const bool keepsMuch = _untrimmed > TextLimit::FREE / 2;
-      if (keepsMuch)
-         _untrimmed = 0;
-      lock.unlock();
-      _changed.notify_all();
-      if (keepsMuch)
-         malloc_trim(0);  // each thread keeps what it has freed
-   }
-   ~TextShare() {
-      if (_size == 0)
-         return;
-      const std::lock_guard<std::mutex> lock(_lock);
-      _taken -= _size;
-      _changed.notify_all();
-   }
-   TextShare(const TextShare&) = delete;
-
-   // Who needs no turn holds nobody up, so others may stand still while he writes.
-   void NoteProgress() const {
-      if (_size > 0)
-         ++_progress;
-   }
-
-private:
-   static const unsigned long long SMALL = 8000000;
-   static inline std::atomic<unsigned> _progress{0};
-   static inline std::mutex _lock;
-   static inline std::condition_variable _changed;
-   static inline long long _turn = 0, _lastTurn = 0;             // guarded by _lock
-   static inline unsigned long long _taken = 0, _untrimmed = 0;  // guarded by _lock
-
-   const unsigned long long _size;
-};
 
 class ConfigSerializeVisitor : public SerializeVisitor, public PropertyObserver {
 public:

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstddef>
 #include <string>
+#include <string_view>
 
 #include <lumarin/object.h>
 #include <lumarin/visibility.h>
@@ -57,6 +59,9 @@ public:
    // an empty tree.
    virtual void Load() = 0;
    virtual void Save() = 0;  // tree into text
+
+   // How many bytes a key or a value takes in the text.
+   static std::size_t GetEscapedSize(std::string_view text);
 };
 
 // The tree starts empty. The text is the caller's and outlives it. One with more keys than `mostKeys` is not

@@ -35,11 +35,6 @@ void MovePlain(std::string_view& text, std::string& out) {
    text.remove_prefix(count);
 }
 
-std::size_t GetEscapedSize(std::string_view text) {
-   return text.size() +
-          2 * std::count_if(text.begin(), text.end(), [](unsigned char c) { return !IS_PLAIN[c]; });
-}
-
 void AppendEscaped(std::string& out, std::string_view text) {
    for (MovePlain(text, out); !text.empty(); MovePlain(text, out)) {
       const unsigned char byte = text[0];
@@ -145,6 +140,11 @@ private:
 };
 
 }  // namespace
+
+std::size_t XmlStringConfig::GetEscapedSize(std::string_view text) {
+   return text.size() +
+          2 * std::count_if(text.begin(), text.end(), [](unsigned char c) { return !IS_PLAIN[c]; });
+}
 
 void CreateXmlStringConfig(std::string& text, Ref<XmlStringConfig>& out, std::size_t mostKeys) {
    out = new XmlStringConfigImpl(text, mostKeys);
