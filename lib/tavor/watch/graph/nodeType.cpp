@@ -230,13 +230,15 @@ void NodeType::Summarize(const NodeType* parent) {
       _excess = parent->_excess;
       return;
    }
-   if (!Has(F_PART_PATHS))
+   if (Has(F_PART_PATHS))
+      for (const PropertyPath& path : GetPropertySet())
+         _properties.insert(std::string(GetTopLevelName(path)));
+   else
       _properties = MakePropertySet(false);
    const PropertySet& paths = GetPropertySet();
    std::size_t parts = _edgeTypes.size();
    for (const PropertyPath& path : paths) {
       parts += 1 + path.size() / USUAL_PATH_LENGTH;
-      _properties.insert(std::string(GetTopLevelName(path)));
       for (const auto& [first, end] : FindBelow(paths, path))
          if (first != end)
             _flags |= F_NESTED_PATHS;
