@@ -8,6 +8,7 @@
 #include <time.h>
 #include <wchar.h>
 
+#include <lumarin/lasting.h>
 #include <lumarin/system.h>
 
 #include "localeImpl.h"
@@ -21,12 +22,16 @@ void FreeTimeLocale(locale_t locale) {
       freelocale(locale);
 }
 
+struct RuntimeLocales {
+   std::mutex lock;
+   std::map<std::string, std::locale> made;  // by name; guarded by lock
+};
+
 // False when the system lacks the locale. Each is made once: the C++ library would stop the process if it ran
 // out of memory in the middle.
 bool FindRuntimeLocale(const std::string& name, std::locale& out) {
-   static std::mutex mutex;
-   static auto& made = *new std::map<std::string, std::locale>;  // guarded by mutex
-   const std::lock_guard<std::mutex> lock(mutex);
+   auto& [lock, made] = Lumarin::GetLasting<RuntimeLocales>();
+   const std::lock_guard<std::mutex> guard(lock);
    auto found = made.find(name);
    try {
       if (found == made.end())

@@ -1,5 +1,7 @@
 #include <mutex>
 
+#include <lumarin/lasting.h>
+
 #include <tavor/wsSecurity.h>
 
 namespace Tavor {
@@ -13,28 +15,23 @@ struct TrustedServices {
    Certificates certificates;  // guarded by lock
 };
 
-TrustedServices* GetTrustedServices() {
-   static TrustedServices* const services = new TrustedServices;
-   return services;
-}
-
 }  // namespace
 
 void GetStsCertificates(Certificates& out) {
-   TrustedServices* services = GetTrustedServices();
+   auto& services = Lumarin::GetLasting<TrustedServices>();
    Certificates current;
    {
-      std::lock_guard<std::mutex> guard(services->lock);
-      current = services->certificates;
+      std::lock_guard<std::mutex> guard(services.lock);
+      current = services.certificates;
    }
    out.swap(current);
 }
 
 void SetStsCertificates(const Certificates& certificates) {
    Certificates replaced(certificates);
-   TrustedServices* services = GetTrustedServices();
-   std::lock_guard<std::mutex> guard(services->lock);
-   services->certificates.swap(replaced);
+   auto& services = Lumarin::GetLasting<TrustedServices>();
+   std::lock_guard<std::mutex> guard(services.lock);
+   services.certificates.swap(replaced);
 }
 
 }  // namespace Tavor

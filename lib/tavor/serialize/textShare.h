@@ -1,8 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 
 namespace Tavor {
 
@@ -26,14 +24,9 @@ public:
    }
 
 private:
-   static const unsigned long long SMALL = 8000000;
-   static inline std::atomic<unsigned> _progress{0};
-   static inline std::mutex _lock;
-   static inline std::condition_variable _changed;
-   static inline long long _turn = 0, _lastTurn = 0;             // guarded by _lock
-   static inline unsigned long long _taken = 0, _untrimmed = 0;  // guarded by _lock
+   static inline std::atomic<unsigned> _progress{0};  // of all threads
 
-   const unsigned long long _size;
+   const unsigned long long _size;  // 0 for a small share
 };
 
 }  // namespace Tavor

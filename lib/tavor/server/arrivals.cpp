@@ -4,6 +4,8 @@
 #include <mutex>
 #include <set>
 
+#include <lumarin/lasting.h>
+
 #include <tavor/moRef.h>
 
 namespace Tavor {
@@ -16,22 +18,17 @@ struct Waiting {
    std::map<std::string, Listeners> listeners;  // by the id that they wait for; never empty ones
 };
 
-Waiting& GetWaiting() {
-   static Waiting* const waiting = new Waiting();  // objects may come and go while the process exits
-   return *waiting;
-}
-
 }  // namespace
 
 void AwaitObject(const std::string& id, ChangeListener* listener) {
-   Waiting& waiting = GetWaiting();
+   auto& waiting = Lumarin::GetLasting<Waiting>();
    const std::lock_guard<std::mutex> lock(waiting.lock);
    waiting.listeners[id].insert(listener);
 }
 
 void StopAwaitingObject(const std::string& id, ChangeListener* listener) {
    const Lumarin::Ref<ChangeListener> released(listener);  // after the lock
-   Waiting& waiting = GetWaiting();
+   auto& waiting = Lumarin::GetLasting<Waiting>();
    const std::lock_guard<std::mutex> lock(waiting.lock);
    const auto found = waiting.listeners.find(id);
    if (found == waiting.listeners.end())
@@ -44,7 +41,7 @@ void StopAwaitingObject(const std::string& id, ChangeListener* listener) {
 void AnnounceObject(MoRef* object) {
    Listeners listeners;
    {
-      Waiting& waiting = GetWaiting();
+      auto& waiting = Lumarin::GetLasting<Waiting>();
       const std::lock_guard<std::mutex> lock(waiting.lock);
       const auto found = waiting.listeners.find(object->GetId());
       if (found == waiting.listeners.end())

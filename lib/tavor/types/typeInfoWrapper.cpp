@@ -1,6 +1,7 @@
 #include <mutex>
 #include <set>
 
+#include <lumarin/lasting.h>
 #include <lumarin/panic.h>
 
 #include <tavor/typeInfoWrapper.h>
@@ -9,10 +10,14 @@
 namespace Tavor {
 namespace {
 
+struct VersionNames {
+   std::mutex lock;
+   std::set<std::string> names;  // guarded by lock
+};
+
 // The text of a version's name that stays for ever, since types outlive the wrappers that name it.
 const char* InternVersionName(const std::string& name) {
-   static std::mutex& lock = *new std::mutex;
-   static std::set<std::string>& names = *new std::set<std::string>;
+   auto& [lock, names] = Lumarin::GetLasting<VersionNames>();
    const std::lock_guard<std::mutex> guard(lock);
    return names.insert(name).first->c_str();
 }

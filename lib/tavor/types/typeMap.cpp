@@ -5,6 +5,7 @@
 #include <vector>
 
 #include <lumarin/exception.h>
+#include <lumarin/lasting.h>
 #include <lumarin/log.h>
 #include <lumarin/panic.h>
 
@@ -129,15 +130,10 @@ void TypeMapImpl::RemoveDynamicType(Type* type) {
    }
 }
 
-TypeMapImpl* GetTypeMapImpl() {
-   static TypeMapImpl* const map = new TypeMapImpl;
-   return map;
-}
-
 }  // namespace
 
 Type* FindRegisteredType(const std::string& name) {
-   return GetTypeMapImpl()->FindType(name);
+   return Lumarin::GetLasting<TypeMapImpl>().FindType(name);
 }
 
 bool AreStaticTypesFinalized() {
@@ -145,11 +141,11 @@ bool AreStaticTypesFinalized() {
 }
 
 TypeMap* GetTypeMap() {
-   return GetTypeMapImpl();
+   return &Lumarin::GetLasting<TypeMapImpl>();
 }
 
 void InitializeStaticTypes() {
-   GetTypeMapImpl()->FinalizeStaticTypes();
+   Lumarin::GetLasting<TypeMapImpl>().FinalizeStaticTypes();
 }
 
 }  // namespace Tavor

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include <lumarin/exception.h>
+#include <lumarin/lasting.h>
 #include <boost/unordered_set.hpp>
 
 #include <tavor/managedType.h>
@@ -150,7 +151,7 @@ void InternalVersionImpl::GetParentVersions(Lumarin::RefVector<Version>& out) {
       out.push_back(parent->GetTwin());
 }
 
-class VersionMapImpl : public virtual VersionMap, public Lumarin::ObjectImpl {
+class VersionMapImpl : public virtual VersionMap, public Lumarin::Uncounted<> {
 public:
    VersionMapImpl();
 
@@ -312,8 +313,7 @@ void RemoveWireNames(Type* type) {
 }
 
 VersionMap* GetVersionMap() {
-   static const Lumarin::Ref<VersionMap>& map = *new Lumarin::Ref<VersionMap>(new VersionMapImpl);
-   return map;
+   return &Lumarin::GetLasting<VersionMapImpl>();
 }
 
 Version* FindVersion(const std::string& wsdlNamespace, const std::string& versionId) {

@@ -10,6 +10,8 @@
 #include <new>
 #include <thread>
 
+#include <lumarin/lasting.h>
+
 #include <tavor/impersonate.h>
 
 #include "sessionCollector.h"
@@ -72,11 +74,6 @@ private:
    std::deque<Cycle> _waiting;  // guarded by _lock, like the next
    int _running = 0;
 };
-
-CycleRow& GetCycleRow() {
-   static CycleRow* const row = new CycleRow();  // cycles may still run while the process exits
-   return *row;
-}
 
 // False when there is no memory for it.
 template<class Step>
@@ -294,8 +291,11 @@ int PropertyCollectorImpl::Finish(const Aftermath& aftermath) {
    if (aftermath.cycleAskedBy != nullptr) {
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "%1: Session %2", aftermath.cycleAskedBy,
                   _sessionId);
-      if (!TryStep(
-             [&] { GetCycleRow().Add(Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs)); }))
+      const auto addCycle = [this] {
+         Lumarin::GetLasting<CycleRow>().Add(
+            Lumarin::MakeFunctor(this, &PropertyCollectorImpl::ProcessGUReqs));
+      };
+      if (!TryStep(addCycle))
          DropRequests();
    }
    for (const QueuedOp& op : aftermath.ends)

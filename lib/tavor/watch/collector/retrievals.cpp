@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include <lumarin/lasting.h>
+
 #include <tavor/generatedManaged.h>
 #include <tavor/size.h>
 #include <tavor/version.h>
@@ -68,11 +70,6 @@ struct Retrievals::Shelf {
    std::size_t weight = 0;
 };
 
-Retrievals::Shelf& Retrievals::GetShelf() {
-   static Shelf* const shelf = new Shelf();  // collectors may go while the process exits
-   return *shelf;
-}
-
 void RetrieveAll(AdapterServer* givenServer, DataArray<FilterSpec>* specSet,
                  Lumarin::Ref<DataArray<ObjectContent>>& out) {
    const Lumarin::Ref<AdapterServer> server = GetServer(givenServer);
@@ -107,7 +104,7 @@ void Retrievals::Cancel(const std::string& token) {
 
 void Retrievals::Close() {
    KeptList dropped;
-   Shelf& shelf = GetShelf();
+   auto& shelf = Lumarin::GetLasting<Shelf>();
    const std::lock_guard<std::mutex> lock(shelf.lock);
    _isClosed = true;
    while (!_contentsRetrievers.empty())
@@ -130,7 +127,7 @@ void Retrievals::GetNextRetrieveResult(const Retrieval& retrieval, Lumarin::Ref<
 std::string Retrievals::StoreContentsRetriever(const Retrieval& retrieval) {
    const std::size_t weight = retrieval.ownWeight + retrieval.retriever->GetWeight();
    KeptList dropped;
-   Shelf& shelf = GetShelf();
+   auto& shelf = Lumarin::GetLasting<Shelf>();
    const std::lock_guard<std::mutex> lock(shelf.lock);
    const std::string token = std::to_string(_nextToken++);
    if (_isClosed)
@@ -146,7 +143,7 @@ std::string Retrievals::StoreContentsRetriever(const Retrieval& retrieval) {
 
 Retrievals::Retrieval Retrievals::ClaimContentsRetriever(const std::string& token) {
    KeptList claimed;
-   Shelf& shelf = GetShelf();
+   auto& shelf = Lumarin::GetLasting<Shelf>();
    const std::lock_guard<std::mutex> lock(shelf.lock);
    const auto found = _contentsRetrievers.find(token);
    if (found == _contentsRetrievers.end())

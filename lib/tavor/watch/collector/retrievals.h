@@ -54,7 +54,6 @@ private:
    struct Shelf;
    typedef std::list<Kept> KeptList;
 
-   static Shelf& GetShelf();
    void GetNextRetrieveResult(const Retrieval& retrieval, Lumarin::Ref<RetrieveResult>& out);
    std::string StoreContentsRetriever(const Retrieval& retrieval);
    Retrieval ClaimContentsRetriever(const std::string& token);

@@ -1,5 +1,6 @@
 #include <lumarin/app.h>
 
+#include <lumarin/lasting.h>
 #include <lumarin/session.h>
 
 #include "config_tree.h"
@@ -47,8 +48,8 @@ Ref<Object> App::FindObject(const std::string& name) {
 }
 
 App* GetApp() {
-   static App* const app = new App;
-   return app;
+   struct TheApp : App {};  // whose constructor is private
+   return &GetLasting<TheApp>();
 }
 
 }  // namespace Service

@@ -1,5 +1,7 @@
 #include <lumarin/authorize.h>
 
+#include <lumarin/lasting.h>
+
 #include "installed.h"
 
 namespace Lumarin {
@@ -30,29 +32,25 @@ public:
    bool HasRootAccess(Session*) override { return false; }
 };
 
-Installed<AuthorizeManager>& Manager() {
-   static auto* manager = new Installed<AuthorizeManager>(new RefusingManager);
-   return *manager;
-}
-
-Installed<AppModelProvider>& Provider() {
-   static auto* provider = new Installed<AppModelProvider>(new SingleEntityProvider);
-   return *provider;
-}
+struct Installation {
+   Installed<AuthorizeManager> manager{new RefusingManager};
+   Installed<AppModelProvider> provider{new SingleEntityProvider};
+};
 
 }  // namespace
 
 AuthorizeManager* AuthorizeManager::GetInstance() {
-   return Manager().Get();
+   return GetLasting<Installation>().manager.Get();
 }
 
 AppModelProvider* AuthorizeManager::GetAppModelProvider() {
-   return Provider().Get();
+   return GetLasting<Installation>().provider.Get();
 }
 
 void AuthorizeManager::SetInstance(AuthorizeManager* manager, AppModelProvider* provider) {
-   Manager().Set(manager);
-   Provider().Set(provider);
+   auto& installation = GetLasting<Installation>();
+   installation.manager.Set(manager);
+   installation.provider.Set(provider);
 }
 
 }  // namespace Authorize

@@ -1,28 +1,22 @@
 #include <lumarin/impersonate.h>
 
+#include <lumarin/lasting.h>
+
 #include "installed.h"
 
 namespace Lumarin {
 namespace Impersonate {
-namespace {
-
-Installed<ImpersonateManager>& Manager() {
-   static auto* manager = new Installed<ImpersonateManager>;
-   return *manager;
-}
-
-}  // namespace
 
 bool IsImpersonating() {
    return GetImpersonateManager() != nullptr;
 }
 
 ImpersonateManager* GetImpersonateManager() {
-   return Manager().Get();
+   return GetLasting<Installed<ImpersonateManager>>().Get();
 }
 
 void SetImpersonateManager(ImpersonateManager* manager) {
-   Manager().Set(manager);
+   GetLasting<Installed<ImpersonateManager>>().Set(manager);
 }
 
 }  // namespace Impersonate

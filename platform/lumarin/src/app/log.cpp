@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include <lumarin/lasting.h>
+
 #include "base/foreign_call.h"
 #include "base/panic_hooks.h"
 #include "standard_log.h"
@@ -25,13 +27,8 @@ struct SinkSlot {
    Ref<InstalledSink> sink;  // guarded by lock; null for standard error
 };
 
-SinkSlot& GetSinkSlot() {
-   static SinkSlot* const slot = new SinkSlot;
-   return *slot;
-}
-
 Ref<InstalledSink> GetSink() {
-   SinkSlot& slot = GetSinkSlot();
+   SinkSlot& slot = GetLasting<SinkSlot>();
    const std::lock_guard<std::mutex> lock(slot.lock);
    return slot.sink;
 }
@@ -84,8 +81,7 @@ Logger* GetDefaultLogger() {
    struct Root : Logger {
       Root() : Logger("", nullptr) { SetLevelMask(Dump | Error | Warning | Info); }
    };
-   static Logger* const logger = new Uncounted<Root>;
-   return logger;
+   return &GetLasting<Uncounted<Root>>();
 }
 
 Logger* MakeLastingLogger(const std::string& name) {
@@ -145,7 +141,7 @@ std::string SetLogContext(const std::string& key, std::string value) {
 void SetLogSink(const LogSink& sink) {
    Ref<InstalledSink> changed(sink.IsSet() ? new InstalledSink(sink) : nullptr);
    panicLogHook = LogFatalStop;
-   SinkSlot& slot = GetSinkSlot();
+   SinkSlot& slot = GetLasting<SinkSlot>();
    const std::lock_guard<std::mutex> lock(slot.lock);
    std::swap(slot.sink, changed);
 }

@@ -1,10 +1,10 @@
 #include <lumarin/session.h>
 
 #include <lumarin/date_time.h>
+#include <lumarin/lasting.h>
 #include <lumarin/string_util.h>
 
 #include "base/foreign_call.h"
-#include "base/lasting.h"
 #include "base/secret.h"
 #include "session_shelves.h"
 #include "threads/pool_work.h"

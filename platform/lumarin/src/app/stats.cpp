@@ -1,6 +1,7 @@
 #include <lumarin/stats.h>
 
 #include <lumarin/exception.h>
+#include <lumarin/lasting.h>
 
 namespace Lumarin {
 namespace PerfCounter {
@@ -72,8 +73,7 @@ void AccumulatorMap::Unpublish(const std::string& path, const PublishedAccumulat
 }
 
 AccumulatorMap* GetPublishedAccumulatorMap() {
-   static AccumulatorMap* const map = new AccumulatorMap;
-   return map;
+   return &GetLasting<AccumulatorMap>();
 }
 
 MeterAccumulator::MeterAccumulator(const std::string& name) : PublishedAccumulator(name) {}

@@ -2,6 +2,8 @@
 
 #include <limits>
 
+#include <lumarin/lasting.h>
+
 namespace Lumarin {
 namespace System {
 
@@ -26,8 +28,7 @@ void SystemFactory::CreateRWLock(RWLockableObject::LockMode mode, Ref<RWLockable
 }
 
 SystemFactory* GetSystemFactory() {
-   static SystemFactory* const factory = new SystemFactory;
-   return factory;
+   return &GetLasting<SystemFactory>();
 }
 
 }  // namespace System

@@ -4,7 +4,8 @@
 #include <condition_variable>
 #include <cstdint>
 
-#include "base/lasting.h"
+#include <lumarin/lasting.h>
+
 #include "spin.h"
 
 namespace Lumarin {

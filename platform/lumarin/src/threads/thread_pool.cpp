@@ -1,5 +1,6 @@
 #include <memory>
 
+#include <lumarin/lasting.h>
 #include <lumarin/thread.h>
 
 #include "pool_work.h"
@@ -25,8 +26,7 @@ void ThreadPool::ScheduleTimer(const Functor<void, ScheduledItem*>& done, long l
 }
 
 ThreadPool* GetThreadPool() {
-   static ThreadPool* const pool = new ThreadPool;
-   return pool;
+   return &GetLasting<ThreadPool>();
 }
 
 }  // namespace System

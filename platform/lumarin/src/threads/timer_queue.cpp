@@ -1,7 +1,8 @@
 #include "timer_queue.h"
 
+#include <lumarin/lasting.h>
+
 #include "base/foreign_call.h"
-#include "base/lasting.h"
 #include "thread_record.h"
 
 namespace Lumarin {

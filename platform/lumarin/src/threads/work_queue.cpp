@@ -10,9 +10,10 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <lumarin/lasting.h>
+
 #include "base/deadline.h"
 #include "base/file_descriptor.h"
-#include "base/lasting.h"
 #include "thread_record.h"
 
 namespace Lumarin {

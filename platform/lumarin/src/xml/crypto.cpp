@@ -11,6 +11,7 @@
 
 #include <lumarin/date_time.h>
 #include <lumarin/exception.h>
+#include <lumarin/lasting.h>
 
 #include "crypto_keys.h"
 
@@ -202,9 +203,9 @@ bool IsVouchedFor(const Certificate* certificate, const std::list<Ref<const Cert
 }
 
 void CreateCertificate(const unsigned char* bytes, int length, Ref<Certificate>& out) {
-   static CertificateCache* const cache = new CertificateCache;
+   auto& cache = GetLasting<CertificateCache>();
    std::string key(reinterpret_cast<const char*>(bytes), std::max(length, 0));
-   if (Ref<Certificate> known = cache->Find(key)) {
+   if (Ref<Certificate> known = cache.Find(key)) {
       out = known;
       return;
    }
@@ -214,7 +215,7 @@ void CreateCertificate(const unsigned char* bytes, int length, Ref<Certificate>&
    if (!certificate || end != bytes + length || !X509_get0_pubkey(certificate.get()))
       throw InvalidArgumentException("not an X.509 certificate in DER form");
    out = new CertificateImpl(std::move(certificate));
-   cache->Add(key, out);
+   cache.Add(key, out);
 }
 
 void CreatePrivateKey(const std::string& pem, Ref<PrivateKey>& out) {

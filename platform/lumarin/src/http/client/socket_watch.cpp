@@ -6,6 +6,7 @@
 #include <sys/epoll.h>
 
 #include <lumarin/exception.h>
+#include <lumarin/lasting.h>
 
 #include "base/file_descriptor.h"
 #include "threads/io_context.h"
@@ -81,8 +82,7 @@ private:
 };
 
 SocketWatch& GetWatch() {
-   static SocketWatch* const watch = new SocketWatch;
-   return *watch;
+   return GetLasting<SocketWatch>();
 }
 
 }  // namespace

@@ -4,9 +4,9 @@
 #include <vector>
 
 #include <lumarin/date_time.h>
+#include <lumarin/lasting.h>
 #include <boost/intrusive/list.hpp>
 
-#include "base/lasting.h"
 #include "connection.h"
 
 namespace Lumarin {

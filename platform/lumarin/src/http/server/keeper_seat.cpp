@@ -2,10 +2,10 @@
 
 #include <mutex>
 
+#include <lumarin/lasting.h>
 #include <lumarin/thread.h>
 #include <boost/intrusive/list.hpp>
 
-#include "base/lasting.h"
 #include "connection.h"
 
 namespace Lumarin {

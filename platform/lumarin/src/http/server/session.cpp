@@ -4,6 +4,7 @@
 
 #include <lumarin/date_time.h>
 #include <lumarin/http_server.h>
+#include <lumarin/lasting.h>
 #include <lumarin/thread.h>
 #include <boost/intrusive/list.hpp>
 
@@ -98,8 +99,7 @@ private:
 };
 
 SessionTable& Table() {
-   static auto* table = new SessionTable;
-   return *table;
+   return GetLasting<SessionTable>();
 }
 
 void CookieSession::CloseSession() {
@@ -341,16 +341,11 @@ struct HostResolver {
    std::atomic<bool> isSet{false};
 };
 
-HostResolver& GetHostResolver() {
-   static auto* resolver = new HostResolver;
-   return *resolver;
-}
-
 }  // namespace
 
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out) {
    SessionResolver resolve;
-   if (HostResolver& host = GetHostResolver(); host.isSet) {
+   if (HostResolver& host = GetLasting<HostResolver>(); host.isSet) {
       std::lock_guard<std::mutex> lock(host.mutex);
       resolve = host.resolve;
    }
@@ -360,7 +355,7 @@ int ResolveSession(Request* request, const std::string& cookieName, Response* re
 
 void SetSessionResolver(const SessionResolver& resolver) {
    SessionResolver previous(resolver);  // released after the lock
-   HostResolver& host = GetHostResolver();
+   HostResolver& host = GetLasting<HostResolver>();
    std::lock_guard<std::mutex> lock(host.mutex);
    std::swap(host.resolve, previous);
    host.isSet = host.resolve.IsSet();
