@@ -1,5 +1,6 @@
 #include "home_tree.h"
 
+#include <lumarin/lasting.h>
 #include <lumarin/setting.h>
 #include <lumarin/thread.h>
 
@@ -13,6 +14,11 @@ const std::size_t LARGE = 4096;         // bytes; more than a plain fault takes
 const int MOST_SWEPT = 1000;            // entries, with the lock held once
 const int MOST_UNSENT = 100;            // answers that are passed over when others give way
 const int MOST_KEEP_ALIVES = 10;        // in a guest's commit, since all others are told
+
+struct HomeTrees {
+   std::mutex lock;
+   std::map<std::string, HomeTree*> trees;  // by name; guarded by lock
+};
 
 }  // namespace
 
@@ -56,8 +62,7 @@ HomeTree::HomeTree()
      _nextNumber(std::max(1LL, System::GetRealTime())) {}
 
 HomeTree& HomeTree::Get(const std::string& name) {
-   static auto& lock = *new std::mutex;
-   static auto& trees = *new std::map<std::string, HomeTree*>;
+   auto& [lock, trees] = GetLasting<HomeTrees>();
    const std::lock_guard<std::mutex> guard(lock);
    HomeTree*& tree = trees[name];
    if (!tree)
