@@ -9,6 +9,7 @@
 #include "linkedCopy.h"
 #include "pathUpdate.h"
 #include "tavor/soap/text.h"
+#include "tavor/values/idHash.h"
 #include "tavor/values/pathParts.h"
 #include "tavor/watch/valueAtPath.h"
 
@@ -32,7 +33,7 @@ struct Cached {
    Ref<Any> value;                  // null for a property that is known to be unset
    std::optional<bool> holdsLinks;  // once somebody has asked for a copy
 };
-typedef boost::unordered_map<std::string, Cached> Properties;  // by their names
+typedef boost::unordered_map<std::string, Cached> Properties;  // by name
 
 // Takes changes out of an array and puts others in their places, all at once when it goes: one by one, that
 // would cost the square of the length. Until then the array's indexes hold.
@@ -163,7 +164,7 @@ private:
    Logger* const _logger = GetPropCacheLogger();
 
    // Guarded by the lock.
-   boost::unordered_map<std::string, Properties> _objects;  // by their ids
+   boost::unordered_map<std::string, Properties, IdHash> _objects;  // by id
    bool _coarse;
    std::list<Lumarin::Functor<void, Any*>> _filters;
    PropertyDiffSet _diffs;  // of the change at hand; kept because even an empty one takes six allocations

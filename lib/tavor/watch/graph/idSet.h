@@ -3,16 +3,14 @@
 // Owns things that each stand for one managed object, and finds them by its id. It keeps no copy of the ids:
 // a thing has `GetId()`.
 //
-// The ids may come from clients, and there may be very many. So they are hashed in a way that nobody can
-// foresee.
+// The ids may come from clients, and there may be very many. So they have a hash that nobody can foresee.
 
-#include <cstdint>
 #include <memory>
-#include <random>
-#include <string>
 #include <string_view>
 
 #include <boost/unordered/unordered_flat_set.hpp>
+
+#include "tavor/values/idHash.h"
 
 namespace Tavor {
 namespace PropertyProviderGraph {
@@ -34,24 +32,11 @@ private:
    static std::string_view IdOf(const T& thing) { return thing.GetId(); }
    static std::string_view IdOf(const std::unique_ptr<T>& thing) { return thing->GetId(); }
 
-   // The value of a polynomial at a random point, modulo a prime: two texts share it only by chance.
-   static std::size_t GetHash(std::string_view id) {
-      const std::uint64_t prime = (1u << 31) - 1;
-      static const std::uint64_t point = std::random_device()() % prime;
-      std::uint64_t hash = id.size();
-      for (const unsigned char c : id) {
-         hash = hash * point + c;
-         hash = (hash & prime) + (hash >> 31);
-         hash -= hash < prime ? 0 : prime;  // or the next product may not fit
-      }
-      return hash;
-   }
-
    struct Hash {
       typedef void is_transparent;
       template<class Key>
       std::size_t operator()(const Key& key) const {
-         return GetHash(IdOf(key));
+         return IdHash()(IdOf(key));
       }
    };
    struct Equal {
@@ -62,7 +47,7 @@ private:
       }
    };
 
-   boost::unordered_flat_set<std::unique_ptr<T>, Hash, Equal> _things;  // by their ids
+   boost::unordered_flat_set<std::unique_ptr<T>, Hash, Equal> _things;
 };
 
 }  // namespace PropertyProviderGraph
