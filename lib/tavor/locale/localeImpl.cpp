@@ -30,9 +30,9 @@ Lumarin::System::StripedLock& LocaleImpl::_rwLock = *new Lumarin::System::Stripe
 Tavor::LocaleMap& LocaleImpl::_localeMap = *new Tavor::LocaleMap;
 Tavor::ModuleTable& LocaleImpl::_localeResMap = *new Tavor::ModuleTable;
 Tavor::RemovalMap& LocaleImpl::_removeableExtensionMap = *new Tavor::RemovalMap;
-std::unordered_set<std::string>& LocaleImpl::_messageLocales = *new std::unordered_set<std::string>;
-std::unordered_set<std::string>& LocaleImpl::_dataLocales = *new std::unordered_set<std::string>;
-std::unordered_set<std::string>& LocaleImpl::_missingLocales = *new std::unordered_set<std::string>;
+Tavor::KeySet& LocaleImpl::_messageLocales = *new Tavor::KeySet;
+Tavor::KeySet& LocaleImpl::_dataLocales = *new Tavor::KeySet;
+Tavor::KeySet& LocaleImpl::_missingLocales = *new Tavor::KeySet;
 std::shared_ptr<Tavor::KeySet>& LocaleImpl::_keyHash =
    *new std::shared_ptr<Tavor::KeySet>(std::make_shared<Tavor::KeySet>());
 

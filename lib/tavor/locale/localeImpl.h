@@ -22,23 +22,23 @@ namespace Tavor {
 
 class DataProperty;
 
-// All tables here are filled from the host's own catalogue files, and no client chooses their keys.
+// All tables here are filled from the host's own catalogue files.
 typedef std::unordered_set<std::string> KeySet;
 
 // The texts of one catalogue file and of the files that were merged into it. Most locales have the same keys,
 // so that the tables refer to one copy of each and share the set that holds it.
 struct KeyTable {
    std::shared_ptr<const KeySet> keys;
-   std::unordered_map<std::string_view, std::string> texts;  // by their keys
+   std::unordered_map<std::string_view, std::string> texts;
 };
 
-typedef std::unordered_map<std::string, std::shared_ptr<KeyTable>> ModuleTable;   // by the module
-typedef std::unordered_map<std::string, std::shared_ptr<ModuleTable>> LocaleMap;  // by the locale
+typedef std::unordered_map<std::string, std::shared_ptr<KeyTable>> ModuleTable;
+typedef std::unordered_map<std::string, std::shared_ptr<ModuleTable>> LocaleMap;
 
-// The keys that removable directories brought.
-typedef std::unordered_map<std::string, std::unordered_set<std::string_view>> ModuleKeys;  // by the module
-typedef std::unordered_map<std::string, ModuleKeys> RemovalRecord;                         // by the locale
-typedef std::unordered_map<std::string, RemovalRecord> RemovalMap;                         // by the directory
+// The keys that each removable directory brought, by locale and module.
+typedef std::unordered_map<std::string, std::unordered_set<std::string_view>> ModuleKeys;
+typedef std::unordered_map<std::string, ModuleKeys> RemovalRecord;
+typedef std::unordered_map<std::string, RemovalRecord> RemovalMap;
 
 }  // namespace Tavor
 
@@ -152,12 +152,12 @@ private:
 
    // Guards what follows, and the objects' numeric conventions.
    static Lumarin::System::StripedLock& _rwLock;
-   static Tavor::LocaleMap& _localeMap;                      // the messages
-   static Tavor::ModuleTable& _localeResMap;                 // the locale definitions
-   static Tavor::RemovalMap& _removeableExtensionMap;        // by directory
-   static std::unordered_set<std::string>& _messageLocales;  // by folder
-   static std::unordered_set<std::string>& _dataLocales;     // by definition
-   static std::unordered_set<std::string>& _missingLocales;  // by name, as far as it was logged
+   static Tavor::LocaleMap& _localeMap;                // the messages
+   static Tavor::ModuleTable& _localeResMap;           // the locale definitions
+   static Tavor::RemovalMap& _removeableExtensionMap;  // by directory
+   static Tavor::KeySet& _messageLocales;
+   static Tavor::KeySet& _dataLocales;
+   static Tavor::KeySet& _missingLocales;  // that the system lacks, as far as it was logged
    static std::shared_ptr<Tavor::KeySet>& _keyHash;
 };
 #pragma GCC visibility pop

@@ -53,7 +53,7 @@ private:
    const std::string _wsdlName;
    const std::string _fullyQualifiedName;
    const std::string _privilegeId;
-   boost::unordered_map<std::string, std::string> _privilegeIdsByType;  // by type names
+   boost::unordered_map<std::string, std::string> _privilegeIdsByType;
    const bool _isTask;
    const bool _isInternal;
    Version* const _version;

@@ -22,7 +22,7 @@ using Lumarin::Http::ResponseCode;
 
 // Whether the name of any secret stands in a text that can't be read.
 bool NamesAnySecret(const std::string& text) {
-   boost::unordered_map<std::string, Type*> types;  // by their names
+   boost::unordered_map<std::string, Type*> types;
    GetTypeMap()->GetMap(types);
    for (const auto& [name, type] : types)
       if (auto* objectType = dynamic_cast<DataObjectType*>(type))

@@ -57,8 +57,7 @@ private:
 
    const Ref<DornDb> _db;
    std::mutex _lock;
-   std::unordered_map<std::string, std::shared_ptr<Watch>>
-      _watches;  // by the host's own paths; guarded by _lock
+   std::unordered_map<std::string, std::shared_ptr<Watch>> _watches;  // guarded by _lock
 };
 
 class DornSvcImpl : public virtual DornSvc, public ObjectImpl {

@@ -87,7 +87,7 @@ private:
 
    // All guarded by _lock.
    Number _nextNumber;
-   std::unordered_map<Number, Connection> _connections;  // by numbers of our own
+   std::unordered_map<Number, Connection> _connections;
    std::set<Member*> _guests;
    Load _load;
    std::map<uid_t, Quota> _quotas;

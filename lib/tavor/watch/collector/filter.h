@@ -84,7 +84,7 @@ public:
    };
 
 private:
-   typedef boost::unordered_set<Lumarin::Ref<MoRef>> ObjectSet;  // of served objects, which hosts name
+   typedef boost::unordered_set<Lumarin::Ref<MoRef>> ObjectSet;
 
    template<class Objects>
    bool NoteObjects(ObjectSet& set, const Objects& objects);

@@ -59,7 +59,7 @@ private:
    Retrieval ClaimContentsRetriever(const std::string& token);
 
    // Guarded by the shelf's lock.
-   boost::unordered_map<std::string, KeptList::iterator> _contentsRetrievers;  // by tokens of our own
+   boost::unordered_map<std::string, KeptList::iterator> _contentsRetrievers;  // by token
    unsigned long long _nextToken = 0;
    bool _isClosed = false;
 };

@@ -38,7 +38,7 @@ public:
 
 private:
    mutable System::StripedLock _lock;
-   std::unordered_map<std::string, Ref<Object>> _objects;  // by names that the host chose; guarded by _lock
+   std::unordered_map<std::string, Ref<Object>> _objects;  // guarded by _lock
 };
 
 }  // namespace Lumarin

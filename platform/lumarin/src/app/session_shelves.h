@@ -15,8 +15,7 @@ class SessionShelves {
 public:
    struct alignas(128) Shelf {  // processors fetch cache lines in pairs
       std::mutex mutex;
-      boost::unordered_flat_map<Key, Ref<T>, std::hash<std::string_view>>
-         sessions;  // by keys of our own; guarded by mutex
+      boost::unordered_flat_map<Key, Ref<T>, std::hash<std::string_view>> sessions;  // guarded by mutex
    };
 
    Shelf& GetShelf(std::string_view key) {

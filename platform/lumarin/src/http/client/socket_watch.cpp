@@ -78,7 +78,7 @@ private:
 
    const FileDescriptor _epoll;
    std::mutex _lock;
-   RefHashMap<int, SocketListener> _listeners;  // by socket; guarded by _lock
+   RefHashMap<int, SocketListener> _listeners;  // guarded by _lock
 };
 
 SocketWatch& GetWatch() {
