@@ -22,7 +22,7 @@ public:
       sigemptyset(&_sigpipe);
       sigaddset(&_sigpipe, SIGPIPE);
       pthread_sigmask(SIG_BLOCK, &_sigpipe, &_previous);
-      // Only who blocked it before can have an older one waiting.
+      // Only a thread that had blocked it before can have an older one waiting.
       sigset_t pending;
       _wasPending =
          sigismember(&_previous, SIGPIPE) && sigpending(&pending) == 0 && sigismember(&pending, SIGPIPE);

@@ -30,8 +30,9 @@ private:
    int _number;
 };
 
-// Whether the next file gets a descriptor, and none of the last, which are left to others: so many, or an
-// eighth of all where there are few. The system always gives the lowest that is free.
+// Whether another file can be opened without taking one of the last `left` descriptors, which are for others.
+// Where a process may have few, an eighth of them is for others. `anyFile` is any open file: the system shows
+// with it which descriptor would be next, always the lowest that is free.
 bool HasDescriptor(int anyFile, int left);
 
 // Reads what there is, at most `length` bytes. 0 at the end, below 0 when the system refuses.

@@ -134,7 +134,7 @@ void HttpSoapRequest::ServeReads(SoapRequestHandler* handler) {
                MakeFunctor(this, &HttpSoapRequest::ServeReads, Ref<SoapRequestHandler>(handler)));
          }
       } catch (const std::bad_alloc&) {
-         Read dropped;  // with it goes who reads, and the client gets its answer
+         Read dropped;  // this releases the reader, and the client gets its answer
          const std::lock_guard<std::mutex> lock(_mutex);
          std::swap(dropped, _read);
          _serving = false;

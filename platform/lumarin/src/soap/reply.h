@@ -9,7 +9,7 @@
 namespace Lumarin {
 namespace Soap {
 
-// A reply but for the way it goes out. Of threads that answer at once, the first to end it counts.
+// A reply, except for how it is sent. If several threads answer at once, the first to end it counts.
 //
 // The text is gathered in pieces, so that a long one is never copied. Each counts before there is memory for
 // it.
@@ -37,7 +37,7 @@ private:
    void End(bool isFault, std::unique_lock<std::recursive_mutex> lock);
 
    std::recursive_mutex _mutex;       // guards all that follows
-   std::list<std::string> _envelope;  // once ended, it belongs to who ended it
+   std::list<std::string> _envelope;  // once ended, it belongs to whoever ended it
    std::size_t _room = 0;             // in the last piece
    long long _heldBytes = 0;          // as far as they are counted
    bool _ended = false;

@@ -17,7 +17,7 @@ int Connection::TryRead(ServedRequest* request, char* buffer, int length) {
       };
       count = readInput();
       if (count == 0 && length > 0 && !_inputEnded) {
-         LookForClient();  // who has gone may have left much, which nobody needs to read
+         LookForClient();  // a client that has gone may have left much that nobody needs to read
          Receive(BODY_PORTION);
          count = readInput();
       }

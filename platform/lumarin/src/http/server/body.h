@@ -31,7 +31,7 @@ public:
 
    // The connection's lock guards the rest.
    RequestParser parser;     // but for the head, once that is complete
-   long long heldBytes = 0;  // by who works on the request
+   long long heldBytes = 0;  // by whoever works on the request
    int threads = 0;          // of the pool that are at work on it; without any it waits for news
 
 private:

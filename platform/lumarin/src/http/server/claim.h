@@ -13,10 +13,11 @@ class Connection;
 class ConnectionOwner;
 
 // What one connection has of what all clients need, and how its client gets on. When something runs short,
-// giving_way.h decides by these figures who gives way.
+// giving_way.h decides by these figures which clients give way.
 //
-// The connection says them under its own lock, and others read them without. So requests don't meet here:
-// only connections that come or go, and those that find no room, take the lock of all claims.
+// The connection writes them under its own lock, and others read them without it. So requests don't wait for
+// each other here: only connections that come or go, and those that find no room, take the lock of all
+// claims.
 class Claim : public boost::intrusive::list_base_hook<> {
 public:
    // The memory of all claims together stays below the ceiling.
@@ -29,19 +30,19 @@ public:
    struct Figures {
       Turn turn;
       bool hasHungUp;
-      bool keepsThread;   // one waits for the client
+      bool keepsThread;   // of the pool, which waits for the client
       bool keepsSession;  // though nobody has logged in, and no thread works
       long long heldBytes;
       long long moved;  // bytes that have passed so far
    };
    void Update(const Figures& figures);
 
-   // The connection has ended, but who works on its request holds so much until this object is gone, or until
-   // he says that it is less.
+   // The connection has ended, but whoever works on its request still holds this much: until this object is
+   // gone, or until AddEndedBytes makes it less.
    void End(long long heldBytes);
    void AddEndedBytes(long long bytes);
 
-   // Whether its client has got on since that was his last move, and was stuck or had no request then.
+   // Whether its client has got on since `lastMove`, when it was stuck or had no request.
    bool HasGotOnSince(long long lastMove) const;
 
    // Makes connections give way until the memory of all is below the ceiling. Half as much again may be about

@@ -13,7 +13,7 @@ namespace Lumarin {
 namespace Http {
 namespace {
 
-// A client whose machine answers none of so many probes is gone.
+// A client whose machine answers none of this many probes is gone.
 const int PROBES = 9;
 
 template<class T>

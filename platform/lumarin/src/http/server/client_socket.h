@@ -16,9 +16,9 @@ namespace Http {
 
 // The server's end of a client's connection, and what is still to be sent there.
 //
-// There are two ways to wait for it. An event loop watches it from the first wish to be told, and then wakes
-// for every packet that arrives. Or a thread takes it out of the loop and waits for it alone, until the next
-// such wish.
+// There are two ways to wait for the client. From the first WhenReadable or WhenWritable on, an event loop
+// watches the socket, and wakes for every packet that arrives. Or a thread takes it out of the loop and waits
+// in AwaitInput, until one of these is called again.
 //
 // The owner's lock guards it. Nothing waits but AwaitInput.
 class ClientSocket {
@@ -26,7 +26,7 @@ public:
    typedef boost::beast::flat_buffer Input;
    enum class Transfer { Done, NotNow, Ended };
 
-   // The system asks after the client when it was silent for `probeTime` microseconds.
+   // The system checks whether the client is still there when it was silent for `probeTime` microseconds.
    ClientSocket(FileDescriptor socket, long long probeTime);
    ~ClientSocket() { Close(); }
 
@@ -41,7 +41,7 @@ public:
       return Watch(_watch.wait_write, std::move(ready));
    }
 
-   // From now on AwaitInput waits so many microseconds, rounded up to the system's tick.
+   // From now on AwaitInput waits for `patience` microseconds, rounded up to the system's tick.
    void LeaveLoop(int patience);
 
    // Add to the input what has come, at most `wanted` bytes.
@@ -50,7 +50,7 @@ public:
 
    void AddOutput(std::list<std::string>&& pieces);
    std::size_t GetUnsent() const { return _unsent; }
-   // What its pieces take, each until all of it is sent.
+   // The memory of the pieces that are not sent yet. Each counts as a whole until its end is sent.
    std::size_t GetHeld() const { return _held; }
    // How many bytes have come and gone since the beginning.
    long long GetMoved() const { return _moved; }
@@ -59,7 +59,7 @@ public:
 
    // Whether the client has gone for good. One that has only closed its sending side has not.
    bool IsBroken() const { return HasEvent(POLLERR | POLLHUP); }
-   // Or has at least done that.
+   // Or has at least closed its sending side.
    bool HasHungUp() const { return HasEvent(POLLRDHUP | POLLHUP); }
 
    void EndSending();

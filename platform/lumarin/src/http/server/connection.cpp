@@ -111,7 +111,7 @@ void Connection::Start() {
 
 void Connection::CheckDeadline(long long now) {
    TakeStep([this, now] {
-      CheckKeeperNoLock();  // who does so more often may have found no memory to go on
+      CheckKeeperNoLock();  // the keepers' own checks may have found no memory to go on
       // The system tells late that a slow client has taken something.
       if (now >= _outputDeadline)
          SendUnsent();

@@ -65,8 +65,8 @@ public:
 // What must stay true:
 //
 // - While the state is Kept, only the keeper touches the socket and the input, and nobody closes them.
-// - In every other state but Closed, somebody will look at the connection again: its loop, who has the
-//   response, or CheckKeeper.
+// - In every other state but Closed, somebody will look at the connection again: its loop, whoever has
+//   the response, or CheckKeeper.
 // - When the lock is released the claim says what the connection holds.
 // - What throws in the middle of a step leads to Close, which allocates nothing.
 // - No response is released under the lock, so creating one comes last.
@@ -88,7 +88,7 @@ public:
    // and has not come back for it.
    void CheckKeeper();
 
-   // Closes it because others need what runs short. False when its client, who was stuck since `lastMove`,
+   // Closes it because others need what runs short. False when its client, which was stuck since `lastMove`,
    // turns out to have got on.
    bool GiveWay(Shortage what, long long lastMove);
 

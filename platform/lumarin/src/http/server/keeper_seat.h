@@ -9,7 +9,7 @@ class Connection;
 
 // The right of a pool thread to keep a connection between its requests. It belongs to that thread.
 //
-// There are only so many seats, so that a crowd of clients doesn't take a thread each. While one is taken,
+// The seats are few, so that a crowd of clients doesn't take a thread each. While one is taken,
 // its connection is asked every few milliseconds whether the thread is overdue.
 class KeeperSeat : public boost::intrusive::list_base_hook<> {
 public:

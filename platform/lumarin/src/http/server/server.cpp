@@ -104,7 +104,7 @@ typedef asio::io_context::executor_type Executor;
 // How often deadlines are looked at, and whether threads are short.
 const std::chrono::milliseconds TICK(250);
 
-// So many clients are let in before the loop looks after those that it has.
+// This many clients are let in before the loop looks after those that it has.
 const int MOST_AT_ONCE = 32;
 
 const long long SECOND = 1000000;
@@ -112,7 +112,7 @@ const long long MEGABYTE = 1024 * 1024;
 
 // With the probes that the system sends, a client that has vanished is found within three minutes.
 const long long LONGEST_PROBE_TIME = 15 * SECOND;
-const int LEFT_FILES = 32;  // to the host
+const int LEFT_FILES = 32;  // which the host can still open
 
 long long GetSetting(const std::string& name, int byDefault) {
    return Service::GetPositiveSetting("lumarin/http/" + name, byDefault);
@@ -202,7 +202,7 @@ private:
    const Origin _origin;
    const Ref<Service::Logger> _logger;
    const Limits _limits;
-   std::atomic<const RequestHandler*> _currentHandler{nullptr};  // _handler, for who only compares
+   std::atomic<const RequestHandler*> _currentHandler{nullptr};  // the same as _handler, to compare with
    std::atomic<bool> _isCrowded{false};                          // since the last tick, or before
 
    std::mutex _mutex;  // guards all that follows
@@ -338,7 +338,8 @@ void Server::Connect(const Listener* listener, FileDescriptor socket, const Sock
    connection->Start();
 }
 
-// Who wait to be let in; 0 if the system doesn't say, or turns others away because they are too many.
+// How many clients wait to be let in; 0 if the system doesn't say, or turns clients away because they are too
+// many.
 long long Server::CountNewcomers() {
    std::lock_guard<std::mutex> lock(_mutex);
    tcp_info info = {};

@@ -54,8 +54,8 @@ public:
 //
 // Every request enters and leaves its session, so these two don't meet at one lock. What must stay true:
 //
-// - A request enters under the lock of the session's shelf. Who takes a session out because it has no request
-//   looks under that lock too.
+// - A request enters under the lock of the session's shelf. Whoever takes a session out because it has no
+//   request looks under that lock too.
 // - Sessions come and go, and the row changes, under the table's lock, which is taken before a shelf's.
 // - An open session that is replaceable and has no request stands in the row. Others may; they step out when
 //   they reach its front.
@@ -226,7 +226,7 @@ void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
       std::lock_guard<BriefMutex> lock(_mutex);
-      // First, since it may find no memory, and who is removed below must be closed.
+      // First, since it may find no memory, and sessions that are removed below must be closed.
       _sweep = nullptr;
       if (_count > 0)
          ScheduleSweep();
@@ -320,7 +320,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    Ref<CookieSession> session = EnterByCookie(request, cookieName);
    if (!session) {
       session = new CookieSession;
-      while (!Table().Add(session))  // those who gave way may all have had the same one
+      while (!Table().Add(session))  // clients that gave way may all have had the same one
          if (!Claim::MakeRoom(Shortage::Sessions))
             return SessionOutcome::NoRoom;
       result = SessionOutcome::Made;
