@@ -69,10 +69,7 @@ private:
    int Read(char* buffer, int size) {
       if (_remaining == 0)
          return -1;
-      ssize_t count;
-      do {
-         count = read(STDIN_FILENO, buffer, std::min<long long>(size, _remaining));
-      } while (count < 0 && errno == EINTR);
+      const int count = ReadSome(STDIN_FILENO, buffer, std::min<long long>(size, _remaining));
       if (count < 0)
          throw Exception(std::string("Cannot read the request: ") + std::strerror(errno));
       if (count == 0 && _remaining != UNLIMITED)
