@@ -1,4 +1,4 @@
-// Calls under load and against servers that misbehave. For a long run, repeat them: --gtest_repeat=50.
+// Calls under load and against servers that misbehave.
 
 #include <list>
 #include <random>
@@ -9,6 +9,7 @@
 
 #include "clients.h"
 #include "support/builtProgram.h"
+#include "support/longRun.h"
 
 namespace {
 
@@ -83,7 +84,7 @@ public:
    static const int THREADS = 64;
    static const int CALLS = 20;  // of each thread
 
-   Chaos() {
+   explicit Chaos(unsigned seed) : _random(seed) {
       _client.blockingTimeout = 100000;
       _client.pingInterval = 5000;
       _client.pingTimeout = 50000;
@@ -100,11 +101,11 @@ public:
          });
       }
       _adapter->Close();
-      EXPECT_TRUE(Eventually([&] { return _endCount >= THREADS * CALLS; })) << "seed " << _seed;
-      EXPECT_TRUE(Eventually([&] { return _server.GetOpen() == 0; })) << "seed " << _seed;
+      EXPECT_TRUE(Eventually([&] { return _endCount >= THREADS * CALLS; }));
+      EXPECT_TRUE(Eventually([&] { return _server.GetOpen() == 0; }));
       for (int number = 0; number < THREADS * CALLS; number++) {
-         EXPECT_EQ(_ends[number], 1) << "seed " << _seed;
-         EXPECT_LE(_arrivals[number], 1) << "seed " << _seed;
+         EXPECT_EQ(_ends[number], 1);
+         EXPECT_LE(_arrivals[number], 1);
       }
    }
 
@@ -143,7 +144,7 @@ private:
 
    void End(int number, Tavor::Any* result) {
       if (result != nullptr) {
-         EXPECT_EQ(Tavor::Unbox<std::string>(result), std::to_string(number)) << "seed " << _seed;
+         EXPECT_EQ(Tavor::Unbox<std::string>(result), std::to_string(number));
       }
       _ends[number]++;
       _endCount++;
@@ -181,17 +182,16 @@ private:
       }
    }
 
-   const unsigned _seed = std::random_device()();
    Client _client;
    std::mutex _lock;
-   std::mt19937 _random{_seed};  // guarded by _lock
-   Ref<StubAdapter> _adapter;    // the same
+   std::mt19937 _random;       // guarded by _lock
+   Ref<StubAdapter> _adapter;  // the same
    std::atomic<int> _arrivals[THREADS * CALLS] = {}, _ends[THREADS * CALLS] = {}, _endCount{0};
    ScriptedServer _server{[this](Peer& peer) { Serve(peer); }};
 };
 
 TEST(Survival, EveryCallEndsOnceWhateverServerAndCallersDo) {
-   Chaos().Run();
+   RunWithSeeds(1, [](unsigned seed) { Chaos(seed).Run(); });
 }
 
 // Killed when it goes.
@@ -225,7 +225,7 @@ TEST(Survival, TheFirstCallToARestartedServerSucceeds) {
          }
       }
    });
-   for (int i = 0; i < 4; i++) {
+   for (int i = 0; i < 4 * GetTestLength(); i++) {
       EXPECT_NO_THROW({
          const Ref<Lumarin::System::SysCommand> host = StartHost(port.GetPort());
          EXPECT_EQ(MakeStub(adapter)->Echo("first"), "first");

@@ -1,10 +1,11 @@
-// Every call ends, and only once: under load, and when a process is killed. With TAVOR_TEST_CALLS=500 each
-// thread makes that many calls. The times are printed, not asserted.
+// Every call ends, and only once: under load, and when a process is killed. The times are printed, not
+// asserted.
 
 #include <set>
 
 #include "outcomes.h"
 #include "support/builtProgram.h"
+#include "support/longRun.h"
 
 using namespace Test;
 using Lumarin::System::GetMonotonicTime;
@@ -13,7 +14,7 @@ using Lumarin::System::SysCommand;
 namespace {
 
 const int THREADS = 64;
-const int CALLS = std::getenv("TAVOR_TEST_CALLS") ? std::atoi(std::getenv("TAVOR_TEST_CALLS")) : 10;
+const int CALLS = 10 * GetTestLength();  // of each
 
 class Stopwatch {
 public:

@@ -1,11 +1,8 @@
 // What qadelc accepts works: descriptions full of names that mean something elsewhere are compiled, loaded
 // and served. What it refuses is taken out, line by line, until it accepts the rest.
-//
-// TAVOR_DESCRIPTIONS=1000 makes a long run, TAVOR_DESCRIPTION_SEED=7 begins it elsewhere.
 
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <fstream>
 #include <random>
 #include <regex>
@@ -13,6 +10,7 @@
 #include <sstream>
 
 #include "compiler.h"
+#include "support/longRun.h"
 
 namespace {
 
@@ -205,11 +203,6 @@ std::string WriteHost(const std::string& header) {
    return host + "}\n}\n";
 }
 
-int GetOption(const char* name, int usual) {
-   const char* value = std::getenv(name);
-   return value ? std::atoi(value) : usual;
-}
-
 class RandomDescriptions : public CompilerTest {
 protected:
    // What qadelc says in the end.
@@ -234,9 +227,7 @@ protected:
 };
 
 TEST_F(RandomDescriptions, WorkWhenTheyAreAccepted) {
-   const int first = GetOption("TAVOR_DESCRIPTION_SEED", 0);
-   for (int seed = first; seed < first + GetOption("TAVOR_DESCRIPTIONS", 1); seed++) {
-      SCOPED_TRACE(seed);
+   RunWithSeeds(1, [this](unsigned seed) {
       Description description(seed);
       ASSERT_EQ(CompileWhatIsAccepted(description), "0 ") << description.GetText();
       std::string outcome = BuildHost();
@@ -244,7 +235,7 @@ TEST_F(RandomDescriptions, WorkWhenTheyAreAccepted) {
          outcome = RunProgram("described_host", _folder / "out/host.so");
       if (outcome != "0 ")
          ADD_FAILURE() << description.GetText() << outcome;
-   }
+   });
 }
 
 }  // namespace

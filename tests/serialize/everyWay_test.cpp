@@ -1,8 +1,5 @@
-// Random values of every type, written and read back in every way that there is. By hand, for longer:
-//
-//    VALUES_RUNS=1000000 VALUES_SEED=1 serialize_tests --gtest_filter='EveryWay.*'
+// Random values of every type, written and read back in every way that there is.
 
-#include <cstdlib>
 #include <map>
 
 #include <gmock/gmock.h>
@@ -17,6 +14,7 @@
 #include "passBySoap.h"
 #include "support/dornTrees.h"
 #include "support/dynamicTypes.h"
+#include "support/longRun.h"
 #include "support/randomValue.h"
 #include "support/storedText.h"
 
@@ -24,11 +22,6 @@ namespace Test {
 namespace {
 
 using namespace Tavor;
-
-int GetOption(const char* name, int standard) {
-   const char* text = std::getenv(name);
-   return text ? std::atoi(text) : standard;
-}
 
 // Made at run time, with fields of the kinds that refer to others.
 void CreateCrateType() {
@@ -182,9 +175,7 @@ TEST(EveryWay, RandomValuesReadBack) {
                {"SOAP stream", PassByStream, writeSoap, true},
                {"SOAP document", PassByDocument, writeSoap, true}};
 
-   const int first = GetOption("VALUES_SEED", 0);
-   for (int seed = first; seed < first + GetOption("VALUES_RUNS", 600) && !testing::Test::HasFailure();
-        seed++) {
+   RunWithSeeds(600, [&](unsigned seed) {
       const Links links = seed % 2 ? Links::BY_KEY : Links::ANYWHERE;
       const std::vector<Type*> types = GetTypesOfAny(GetVersion(), links == Links::ANYWHERE);
       ASSERT_GT(types.size(), 90u);
@@ -192,7 +183,7 @@ TEST(EveryWay, RandomValuesReadBack) {
       const Ref<Any> value = values.Make(seed % 3 ? GetType<Any>() : types[seed / 3 % types.size()], 5);
       const bool isStorable = CanBeStored(value, values.LacksKey());
       for (const auto& way : ways) {
-         SCOPED_TRACE("VALUES_SEED=" + std::to_string(seed) + ", " + way.name);
+         SCOPED_TRACE(way.name);
          if (way.isSoap ? links == Links::ANYWHERE : !isStorable)
             continue;
          const Ref<Any> result = way.pass(value);
@@ -203,7 +194,7 @@ TEST(EveryWay, RandomValuesReadBack) {
          }
          Twins().Compare(value, result);
       }
-   }
+   });
 }
 
 }  // namespace

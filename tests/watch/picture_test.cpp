@@ -1,15 +1,13 @@
 // A client that knows nothing but the changes of one object must hold what the object holds.
-//
-// TAVOR_PICTURE_RUNS in the environment asks for a longer search.
 
 #include <algorithm>
-#include <cstdlib>
 #include <random>
 #include <thread>
 
 #include <tavor/version.h>
 #include "rackFixture.h"
 #include "support/leaves.h"
+#include "support/longRun.h"
 
 namespace Test {
 namespace {
@@ -249,17 +247,11 @@ private:
    std::map<PropertyPath, Leaves> _pictures;
 };
 
-int GetRuns(int usual) {
-   const char* runs = std::getenv("TAVOR_PICTURE_RUNS");
-   return runs ? std::atoi(runs) : usual;
-}
-
 using PictureTest = WatchTest;
 
 TEST_F(PictureTest, IsRightWheneverAClientHasAsked) {
    const PropertyJournalSetting limits[] = {{}, {8192, 1024, 2}, {8, 4, 2}, {30, 12, 1}, {-1, 40, -1}};
-   for (int seed = 0; seed < GetRuns(100) && !HasFailure(); seed++) {
-      SCOPED_TRACE(seed);
+   RunWithSeeds(100, [&](unsigned seed) {
       Mechanic mechanic(seed);
       GetPropertyJournalSetting() = limits[seed % std::size(limits)];
       const Ref<ServedRack> rack = new ServedRack("rack", mechanic.Pick(2));
@@ -279,11 +271,11 @@ TEST_F(PictureTest, IsRightWheneverAClientHasAsked) {
          }
       }
       EXPECT_THAT(_log.GetLines(), testing::IsEmpty());
-   }
+   });
 }
 
 TEST_F(PictureTest, IsRightAfterWritersAndClientsHaveRaced) {
-   for (int seed = 0; seed < GetRuns(400) / 100 && !HasFailure(); seed++) {
+   RunWithSeeds(4, [](unsigned seed) {
       Mechanic chance(seed);
       const Ref<ServedRack> rack = new ServedRack("rack", seed % 2);
       std::list<Client> clients;
@@ -309,7 +301,7 @@ TEST_F(PictureTest, IsRightAfterWritersAndClientsHaveRaced) {
          client.Ask();
          client.Check();
       }
-   }
+   });
 }
 
 }  // namespace

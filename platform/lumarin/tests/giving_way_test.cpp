@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include "support/longRun.h"
+
 namespace Lumarin {
 namespace Http {
 namespace {
@@ -391,12 +393,10 @@ std::string Describe(const World& world) {
    return text;
 }
 
-// Some hosts are hard on everybody, so it takes hundreds to judge the rule. `--gtest_shuffle
-// --gtest_repeat=100` tries others each time.
+// Some hosts are hard on everybody, so it takes hundreds to judge the rule.
 TEST(GivingWayTest, StrangersKeepNobodyOut) {
-   const int runs = 300;
-   const unsigned firstSeed =
-      testing::GTEST_FLAG(shuffle) ? testing::UnitTest::GetInstance()->random_seed() * runs : 0;
+   const unsigned firstSeed = GetFirstSeed();
+   const unsigned runs = 300 * GetTestLength();
    int honest = 0, late = 0;
    std::string story;
    for (unsigned seed = firstSeed; seed < firstSeed + runs; ++seed) {
@@ -412,7 +412,8 @@ TEST(GivingWayTest, StrangersKeepNobodyOut) {
          areLong |= kind.isLong;
          world.Add(kind, (1 + world.Draw(kind.most)) * host.files / 40, SECOND, areFickle);
       }
-      const std::string about = " on host " + std::to_string(seed) + " among " + Describe(world) + "\n";
+      const std::string about =
+         " with TEST_SEED=" + std::to_string(seed) + " among " + Describe(world) + "\n";
       world.Run(20 * SECOND);
       // Half as much again may be about to be freed, and each has come with one more piece.
       EXPECT_LE(world.mostBytes, host.ceiling / 4 * 7) << about;
@@ -431,7 +432,7 @@ TEST(GivingWayTest, StrangersKeepNobodyOut) {
          }
       }
    }
-   EXPECT_LE(late, honest / 20) << story;
+   EXPECT_LE(late, honest / 25) << story;
 }
 
 // A client that is dropped for another must not be dropped for ever, nor lose much that others can wait for.

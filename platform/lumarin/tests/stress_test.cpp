@@ -1,6 +1,5 @@
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <random>
 #include <thread>
 #include <vector>
@@ -11,18 +10,14 @@
 #include <lumarin/thread.h>
 
 #include "support/event.h"
+#include "support/longRun.h"
 
 using namespace Lumarin;
 using namespace Lumarin::System;
 
-// Many threads use everything at once, for a second or as many as LUMARIN_STRESS_SECONDS says. The thread
-// sanitizer sees the most here; the assertions check that nothing was lost.
+// Many threads use everything at once. The thread sanitizer sees the most here; the assertions check that
+// nothing was lost.
 namespace {
-
-double GetDuration() {
-   const char* const seconds = std::getenv("LUMARIN_STRESS_SECONDS");
-   return seconds ? std::atof(seconds) : 1;
-}
 
 // Counts the objects of its kind that live.
 template<class Base>
@@ -70,10 +65,6 @@ private:
 
 class Stress {
 public:
-   explicit Stress(double seconds)
-      : _end(std::chrono::steady_clock::now() +
-             std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::duration<double>(seconds))) {}
-
    // One thread that does a bit of everything until the time is over.
    void Run(unsigned seed) {
       std::minstd_rand random(seed);
@@ -158,7 +149,8 @@ private:
       EXPECT_EQ(GetThisThread()->GetTls(_key), value.Get());
    }
 
-   const std::chrono::steady_clock::time_point _end;
+   const std::chrono::steady_clock::time_point _end =
+      std::chrono::steady_clock::now() + std::chrono::seconds(GetTestLength());
    const int _key = ReserveTlsKey();
    std::atomic<int> _pending{0};
    std::atomic<int> _living{0};
@@ -171,10 +163,10 @@ private:
 }  // namespace
 
 TEST(Stress, NothingIsLostWhenManyThreadsUseEverything) {
-   Stress stress(GetDuration());
+   Stress stress;
    std::vector<std::thread> threads;
-   for (unsigned seed = 1; seed <= 8; ++seed)
-      threads.emplace_back([&stress, seed] { stress.Run(seed); });
+   for (unsigned i = 1; i <= 8; ++i)
+      threads.emplace_back([&stress, seed = GetFirstSeed() + i] { stress.Run(seed); });
    for (std::thread& thread : threads)
       thread.join();
    stress.Finish();

@@ -1,21 +1,21 @@
 // No update is lost, doubled or torn, while many clients watch and everything comes and goes.
 //
-// CROWD_CHANGES=100000 makes the long run, with 100 sessions and 200 devices.
+// A long run (support/longRun.h) has more sessions and devices too.
 
-#include <cstdlib>
 #include <filesystem>
 #include <random>
 
 #include "fixture.h"
+#include "support/longRun.h"
 
 using namespace Test;
 
 namespace {
 
-const char* const LONG_RUN = std::getenv("CROWD_CHANGES");
-const int CHANGES = LONG_RUN ? std::atoi(LONG_RUN) : 2000;
-const int SESSIONS = LONG_RUN ? 100 : 8;
-const int DEVICES = LONG_RUN ? 200 : 20;
+const bool IS_LONG = GetTestLength() > 1;
+const int CHANGES = 2000 * GetTestLength();
+const int SESSIONS = IS_LONG ? 100 : 8;
+const int DEVICES = IS_LONG ? 200 : 20;
 const int THREADS = 4;
 
 // A rack of devices. Each change gives `name` and `members2` of one the same number, a higher one than ever.
@@ -282,8 +282,8 @@ TEST_F(CrowdTest, AtRestEveryPictureIsRight) {
 
    std::vector<std::thread> threads;
    for (int i = 0; i < THREADS; i++) {
-      threads.emplace_back(write, i);
-      threads.emplace_back(watch, THREADS + i);
+      threads.emplace_back(write, GetFirstSeed() + i);
+      threads.emplace_back(watch, GetFirstSeed() + THREADS + i);
    }
    for (std::thread& thread : threads)
       thread.join();

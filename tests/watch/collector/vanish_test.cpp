@@ -1,8 +1,8 @@
 // Clients that wait over HTTP and vanish leave nothing.
 //
-// VANISHING_CLIENTS=1000 makes the long run, with the times that hold outside tests but for a session's.
+// A long run (support/longRun.h) has a thousand, and the time limits that hold outside tests. Only sessions
+// end sooner.
 
-#include <cstdlib>
 #include <deque>
 #include <filesystem>
 
@@ -11,6 +11,8 @@
 #include <tavor/soapAdapter.h>
 
 #include "fixture.h"
+#include "support/fileLimit.h"
+#include "support/longRun.h"
 #include "support/rawClient.h"
 
 using namespace Test;
@@ -18,8 +20,8 @@ using testing::HasSubstr;
 
 namespace {
 
-const char* const LONG_RUN = std::getenv("VANISHING_CLIENTS");
-const int CLIENTS = LONG_RUN ? std::atoi(LONG_RUN) : 5;
+const bool IS_LONG = GetTestLength() > 1;
+const int CLIENTS = IS_LONG ? 1000 : 5;
 
 std::string MakeRequest(const std::string& cookie, const std::string& method, const std::string& arguments) {
    const std::string body = "<Envelope xmlns='http://schemas.xmlsoap.org/soap/envelope/'><Body><" + method +
@@ -47,7 +49,7 @@ int CountEntries(const char* folder) {
 }
 
 void Note(const char* when) {
-   if (LONG_RUN)
+   if (IS_LONG)
       std::printf("%s: %d files, %d threads, %zu KB\n", when, CountEntries("/proc/self/fd"),
                   CountEntries("/proc/self/task"), mallinfo2().uordblks / 1024);
 }
@@ -55,7 +57,8 @@ void Note(const char* when) {
 typedef CollectorTest VanishTest;
 
 TEST_F(VanishTest, WhoVanishesLeavesNothing) {
-   if (!LONG_RUN)
+   const FileLimit all(RLIM_INFINITY);
+   if (!IS_LONG)
       GetSettings()->SetInt("lumarin/http/stallTimeout", 4);  // so that probes come soon
    Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
    Ref<Lumarin::System::ServerSocket> socket;
@@ -72,7 +75,7 @@ TEST_F(VanishTest, WhoVanishesLeavesNothing) {
    std::deque<RawClient> clients;
    for (int i = 0; i < CLIENTS; i++) {
       BeginToWait(clients.emplace_back(socket->GetPort()));
-      if (!LONG_RUN)
+      if (!IS_LONG)
          clients.back().HurryToVanish();
    }
    Note("While they wait");
@@ -80,10 +83,10 @@ TEST_F(VanishTest, WhoVanishesLeavesNothing) {
    Lumarin::Http::SetSessionIdleTimeForTests(300000);
    clients.clear();  // what the system does for a process that is killed
    EXPECT_TRUE(Eventually([&] { return CountEntries("/proc/self/fd") <= files - 2 * CLIENTS; },
-                          std::chrono::seconds(LONG_RUN ? 180 : 60)));
+                          std::chrono::seconds(IS_LONG ? 180 : 60)));
    EXPECT_TRUE(Eventually([&] { return _server->GetRefCount() == holders; }));
    Note("When they are gone");
-   if (LONG_RUN)
+   if (IS_LONG)
       std::this_thread::sleep_for(std::chrono::seconds(35));
    Note("When idle threads have ended");
    Lumarin::Http::SetSessionIdleTimeForTests(0);

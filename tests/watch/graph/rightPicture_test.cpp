@@ -1,12 +1,8 @@
 // The right picture, always: a client that knows nothing but updates holds what the server holds whenever all
-// is quiet. Longer runs, by hand:
-//
-//    PICTURE_RUNS=50000 PICTURE_SEED=1 watch_graph_tests --gtest_filter='RightPicture.*'
-//    PICTURE_SECONDS=60 watch_graph_tests --gtest_filter='RightPictureWithThreads.*'
+// is quiet.
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <deque>
 #include <optional>
 #include <set>
@@ -21,6 +17,7 @@
 
 #include "hookedServer.h"
 #include "support/capturedLog.h"
+#include "support/longRun.h"
 #include "support/picture.h"
 #include "support/plainFilter.h"
 #include "support/randomNetwork.h"
@@ -28,11 +25,6 @@
 
 namespace Test {
 namespace {
-
-int GetOption(const char* name, int standard) {
-   const char* text = std::getenv(name);
-   return text ? std::atoi(text) : standard;
-}
 
 struct Situation {
    const char* name;
@@ -380,11 +372,7 @@ void RunTrial(const Situation& situation, unsigned seed) {
 class RightPicture : public testing::TestWithParam<Situation> {};
 
 TEST_P(RightPicture, Always) {
-   const int first = GetOption("PICTURE_SEED", 0);
-   for (int seed = first; seed < first + GetOption("PICTURE_RUNS", 25) && !HasFailure(); seed++) {
-      SCOPED_TRACE("PICTURE_SEED=" + std::to_string(seed));
-      EXPECT_NO_THROW(RunTrial(GetParam(), seed));
-   }
+   RunWithSeeds(25, [](unsigned seed) { RunTrial(GetParam(), seed); });
 }
 
 INSTANTIATE_TEST_SUITE_P(, RightPicture, testing::ValuesIn(SITUATIONS),
@@ -412,17 +400,14 @@ void Stir(Trial& trial, unsigned seed) {
 }
 
 TEST(RightPictureWithThreads, Always) {
-   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(GetOption("PICTURE_SECONDS", 1));
-   unsigned seed = 0;
-   do {
+   RunWithSeeds(std::size(SITUATIONS), [](unsigned seed) {
       Trial trial(SITUATIONS[seed % std::size(SITUATIONS)], seed);
       for (int round = 0; round < 3; round++) {
          Stir(trial, 3 * seed + round);
          trial.CheckPictures();
       }
       trial.CheckThatNoListenerStays();
-      seed++;
-   } while (std::chrono::steady_clock::now() < end && !HasFailure());
+   });
 }
 
 }  // namespace
