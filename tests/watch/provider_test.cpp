@@ -4,7 +4,7 @@
 
 #include <qadel/core/faults.h>
 #include <tavor/version.h>
-#include "rackFixture.h"
+#include "providerFixture.h"
 #include "support/builtProgram.h"
 #include "support/unsetLinks.h"
 
@@ -12,28 +12,8 @@ namespace Test {
 namespace {
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::MatchesRegex;
-
-void Join(std::string& text, const std::string& more) {
-   text += (text.empty() ? "" : ", ") + more;
-}
-
-void JoinMissing(std::string& text, DataArray<MissingProperty>* missing) {
-   for (int i = 0; i < missing->GetLength(); i++) {
-      MethodFault* fault = missing->GetAt(i)->GetFault();
-      auto error = dynamic_cast<Fault::SystemError*>(fault);
-      Join(text, missing->GetAt(i)->GetPath() + " lacks: " + (error ? error->GetReason() : Brief(fault)));
-   }
-}
-
-Layout* NewLayout(const std::string& name, DataArray<Port>* ports = nullptr) {
-   Layout* setup = new Layout();
-   setup->SetName(name);
-   setup->SetPorts(ports);
-   return setup;
-}
 
 // Refuses `disk`, fails on `disk2`, and hides the firmware.
 class Guard : public virtual ActivationValidator,
@@ -86,73 +66,7 @@ public:
    }
 };
 
-class ProviderTest : public WatchTest {
-protected:
-   explicit ProviderTest(bool deferred = false) : _rack(new ServedRack("rack-1", deferred)) {}
-
-   // Registers, and gives the first answer.
-   std::string Watch(const PropertySet& paths, bool nested = false) {
-      _rack->_UnregisterChangeListener(_listener);
-      _paths = paths;
-      _nested = nested;
-      _version = 0;
-      _rack->_RegisterChangeListener(_listener, _paths);
-      return Changes();
-   }
-
-   // Since the last answer.
-   std::string Changes(bool partial = true) {
-      Ref<DataArray<Change>> changes;
-      Ref<DataArray<MissingProperty>> missing;
-      const long long since = _version;
-      _version = _rack->_GetChanges(since, _paths, _nested, partial, changes, missing);
-      EXPECT_EQ(_version == since, !changes && !missing);
-      std::string text;
-      for (int i = 0; changes && i < changes->GetLength(); i++) {
-         Change* change = changes->GetAt(i);
-         const std::string& op = GetEnumType<Change::Op>()->GetTag(static_cast<int>(change->GetOp()));
-         Join(text, op + " " + change->GetName() + " " + Brief(change->GetVal()));
-      }
-      if (missing)
-         JoinMissing(text, missing);
-      return text;
-   }
-
-   std::string Contents(const PropertySet& paths) {
-      Ref<Core::PropertyCollector::ObjectContent> content;
-      _rack->_RetrieveContents(paths, content);
-      EXPECT_EQ(content->GetObj(), _rack->_GetRef());
-      std::string text;
-      for (int i = 0; i < content->GetPropSet()->GetLength(); i++) {
-         DynamicProperty* property = content->GetPropSet()->GetAt(i);
-         Join(text, property->GetName() + " " + Brief(property->GetVal()));
-      }
-      JoinMissing(text, content->GetMissingSet());
-      return text;
-   }
-
-   std::string Fetch(const PropertyPath& path) {
-      Ref<Any> value;
-      return _rack->_FetchPropertyPath(path, value) ? Brief(value) : "false";
-   }
-
-   void FailReading(const std::string& name, const std::function<void()>& fail) {
-      _rack->onRead = [=](const std::string& read) { read == name ? fail() : void(); };
-   }
-
-   const Ref<ServedRack> _rack;
-   const Ref<Listener> _listener = new Listener();
-   PropertySet _paths;
-   bool _nested = false;
-   long long _version = 0;
-};
-
 typedef ProviderTest ProviderDeathTest;
-
-class DeferredTest : public ProviderTest {
-protected:
-   DeferredTest() : ProviderTest(true) {}
-};
 
 TEST_F(ProviderTest, HasTheIdThatItWasGiven) {
    EXPECT_EQ(_rack->_GetRef()->ToString(), "test.watch.Rack:rack-1");
@@ -596,109 +510,6 @@ TEST(WatchSettings, ComeFromTheConfiguration) {
        "propertyCollector/journalChangeEntryLimit", "3", "propertyProvider/lockWaitWarningThresholdUS", "4",
        "propertyProvider/propFetchWarningThresholdUS", "5", "lumarin/extendedPropStats", "true"});
    EXPECT_EQ(text, "-1 1024 3 4 5 1\n");
-}
-
-TEST_F(DeferredTest, CommitsWhenTheWriteLockIsReleased) {
-   _rack->Set("setup", NewLayout("top"));
-   Watch({"disk", "setup"});
-   _rack->reads = 0;
-   {
-      ScopedWriteLock lock(_rack);
-      _rack->Set("setup", NewLayout("low", NewDataArray(NewPort("a"))));
-      _rack->_RecordAdd(CheckedPropertyPath("disk[]")[2]);
-      _rack->_RecordRemove(CheckedPropertyPath("disk[]")[2]);
-      EXPECT_EQ(_listener->changes, 0);
-   }
-   EXPECT_EQ(_listener->changes, 1);
-   EXPECT_EQ(_rack->reads, 1);
-
-   // Readers are served while a writer holds the lock.
-   ScopedWriteLock lock(_rack);
-   std::thread([&] {
-      const Caller caller;
-      EXPECT_EQ(Changes(), R"(assign setup.name low, add setup.ports["a"] Port)");
-      EXPECT_EQ(Contents({"disk", "setup.name"}), "disk [0], setup.name low");
-      EXPECT_EQ(Fetch("setup.name"), "low");
-   }).join();
-   EXPECT_EQ(_rack->reads, 1);
-}
-
-TEST_F(DeferredTest, KeepsWhatAGetterThrewInTheCommit) {
-   FailReading("disk", [] { throw Fault::NotSupported::Exception(new Fault::NotSupported()); });
-   _rack->Set("disk", Ints({1}));
-   FailReading("disk2", [] { throw Lumarin::TimeoutException(); });
-   _rack->Set("disk2", Ref<Any>(new Primitive<int>(1)));
-   FailReading("firmware", [] { throw std::runtime_error("no flash"); });
-   _rack->Set("firmware", Text("2.0"));
-   _rack->onRead = nullptr;
-
-   const std::string failure = "Error fetching property test.watch.Rack:rack-1.";
-   EXPECT_THAT(_log.GetLines(), ElementsAre("4 PropertyProvider: " + failure + "disk2: Operation timed out",
-                                            "4 PropertyProvider: " + failure + "firmware: no flash"));
-   EXPECT_EQ(Contents({"disk", "disk2", "firmware"}),
-             "disk lacks: NotSupported, disk2 lacks: " + failure +
-                "disk2: Operation timed out, firmware lacks: " + failure + "firmware");
-   EXPECT_THROW(Fetch("disk"), Fault::NotSupported::Exception);
-   _rack->Set("disk", Ints({2}));
-   EXPECT_EQ(Fetch("disk[2]"), "2");
-}
-
-TEST_F(DeferredTest, OneCallersFaultIsNotKeptForAll) {
-   FailReading("firmware", [] { throw Fault::SecurityError::Exception(new Fault::SecurityError()); });
-   EXPECT_EQ(Contents({"firmware"}), "firmware lacks: SecurityError");
-   EXPECT_EQ(Watch({"firmware"}), "firmware lacks: SecurityError");
-   _rack->onRead = nullptr;
-   EXPECT_EQ(Contents({"firmware"}), "firmware 1.0");
-}
-
-TEST_F(DeferredTest, ANewOrderOfItemsIsRetrieved) {
-   const auto first = [&] {
-      Ref<Any> ports;
-      _rack->_FetchProperty(_rack->_GetRef()->GetMoType()->GetProperty("ports"), ports);
-      return Unbox<DataArray<Port>*>(ports)->GetAt(0)->GetKey();
-   };
-   _rack->Set("ports", NewDataArray(NewPort("a"), NewPort("b")));
-   Watch({"ports"});
-   EXPECT_EQ(first(), "a");
-   {
-      ScopedWriteLock lock(_rack);
-      EXPECT_FALSE(_rack->Set("ports", NewDataArray(NewPort("b"), NewPort("a"))));
-      std::thread([&] { EXPECT_EQ(first(), "a"); }).join();  // doesn't wait for the writer
-   }
-   EXPECT_EQ(first(), "b");
-
-   // Nobody hears of it, so nobody may lose the value by it either.
-   FailReading("ports", [] { throw Lumarin::TimeoutException(); });
-   EXPECT_FALSE(_rack->Set("ports", NewDataArray(NewPort("a"), NewPort("b"))));
-   EXPECT_EQ(first(), "b");
-   EXPECT_EQ(Changes(), "");
-}
-
-TEST_F(DeferredTest, AWritersOwnReadsAreNotKept) {
-   {
-      ScopedWriteLock lock(_rack);
-      _rack->values["disk"] = Ints({2});
-      _rack->_RecordAdd(CheckedPropertyPath("disk[]")[2]);
-      EXPECT_EQ(Fetch("disk"), "[1]");
-      _rack->values["disk"] = nullptr;
-      _rack->_RecordRemove(CheckedPropertyPath("disk[]")[2]);
-   }
-   EXPECT_EQ(Fetch("disk"), "[0]");
-}
-
-TEST_F(DeferredTest, ARefusedOperationSilencesNothing) {
-   Watch({"disk", "firmware"});
-   {
-      ScopedWriteLock lock(_rack);
-      _rack->values["disk"] = Ints({1});
-      _rack->_RecordAdd(CheckedPropertyPath("disk"));
-      _rack->Set("firmware", Text("2.0"));
-   }
-   EXPECT_THAT(_log.GetLines(), ElementsAre(HasSubstr("InvalidProperty")));
-   EXPECT_EQ(Changes(), "add disk [1], assign firmware 2.0");
-   _rack->Set("firmware", Text("3.0"));
-   EXPECT_EQ(Changes(), "assign firmware 3.0");
-   EXPECT_EQ(_log.GetLines().size(), 1u);
 }
 
 }  // namespace
