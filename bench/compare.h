@@ -18,7 +18,7 @@ private:
    const std::chrono::steady_clock::time_point _start = std::chrono::steady_clock::now();
 };
 
-// Calls a second when so many threads share the calls. Each thread gets its number.
+// Calls a second when this many threads share the calls. Each thread gets its number.
 template<class Call>
 double MeasureRate(int threadCount, int calls, const Call& call) {
    const Stopwatch stopwatch;

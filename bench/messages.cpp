@@ -54,7 +54,7 @@ struct Rate {
    double share = 0;  // of a processor that each thread got
 };
 
-// Runs `call` on so many threads for a while.
+// Runs `call` on this many threads for a while.
 Rate MeasureRate(int threads, const std::function<void(int)>& call) {
    std::atomic<bool> done(false);
    std::atomic<long long> calls(0);

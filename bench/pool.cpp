@@ -59,7 +59,7 @@ private:
    std::vector<std::thread> _threads;
 };
 
-// Items a second when so many threads queue small ones.
+// Items a second when this many threads queue small ones.
 template<class Queue>
 double MeasureItems(const Queue& queue, int threads) {
    std::atomic<int> left(ITEMS);

@@ -31,7 +31,7 @@ struct Store {
 
 const double MEGABYTE = 1e6;
 
-// Megabytes a second, when `call` handles so many bytes.
+// Megabytes a second, when `call` handles this many bytes.
 template<class Call>
 double MeasureThroughput(std::size_t bytes, const Call& call) {
    return bytes / MEGABYTE * MeasureRate(1, 1, [&](int) { call(); });

@@ -50,7 +50,7 @@ struct PlainClients {
    std::deque<PlainClient> clients;
 };
 
-// Keeps so many calls in flight: each that ends starts the next.
+// Keeps this many calls in flight: each that ends starts the next.
 class CallChains {
 public:
    CallChains(Rack::DeviceStub* device, int chains, int calls) : _device(device), _callsLeft(calls) {

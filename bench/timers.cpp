@@ -1,5 +1,5 @@
 // Timers that are set and cancelled again, as every time-out of a call is, while many others are armed.
-// Against the least that such a thing can be: a map by due time behind a mutex, with nobody who serves it.
+// Against the least that such a thing can be: a map by due time behind a mutex, with no thread to serve it.
 
 #include <chrono>
 #include <functional>

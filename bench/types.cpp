@@ -66,7 +66,7 @@ void CompareFieldAccess() {
                direct, described, described / direct);
 }
 
-// Look-ups per second of one processor, with so many threads at it.
+// Look-ups per second of one processor, with this many threads at it.
 double MeasureLookUps(Version* version, int threadCount) {
    const std::string names[] = {"PropertyFilterSpec", "string", "ArrayOfString", "TraversalSpec",
                                 "DynamicProperty"};

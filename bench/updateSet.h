@@ -7,7 +7,7 @@
 
 const int CHANGE_COUNT = 5;
 
-// What a collector reports when so many objects changed.
+// What a collector reports when this many objects have changed.
 inline Lumarin::Ref<Tavor::Any> MakeUpdateSet(int objectCount) {
    using namespace Tavor;
    typedef Core::PropertyCollector Collector;

@@ -88,7 +88,7 @@ double MeasureOnce(const Call& call) {
    return MeasureRate(1, 1, [&](int) { call(); });
 }
 
-volatile std::size_t sSink;  // what is computed for nobody
+volatile std::size_t sSink;  // keeps the work from being optimized away
 
 void CompareWithPlainData() {
    const Ref<Any> set = MakeUpdateSet(OBJECT_COUNT), other = MakeUpdateSet(OBJECT_COUNT);

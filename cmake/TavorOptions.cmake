@@ -27,7 +27,7 @@ if(TAVOR_SANITIZE)
    endif()
 endif()
 
-# Nobody replaces a function of our libraries with one of his own. So a library may inline its functions and call
+# No program replaces a function of our libraries with its own. So a library may inline its functions and call
 # them directly, not by way of the loader's table.
 function(tavor_bind_locally library)
    target_compile_options(${library} PRIVATE -fno-semantic-interposition -fno-plt)

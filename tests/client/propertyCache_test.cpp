@@ -113,7 +113,7 @@ TEST_F(Circles, AreFreedWhenTheyAreNoNews) {
    EXPECT_EQ(alive, 0);
 }
 
-// Also to one whose key another has, or that has none.
+// Also when another object has the same key, or the object has none.
 TEST_F(Circles, TakeValuesBehindLinksToObjectsOfTheProperty) {
    const Ref<Rack::Cabling> cabling(new Rack::Cabling());
    cabling->SetPorts(NewDataArray(NewPort("a")));

@@ -253,7 +253,7 @@ TEST(SoapReplies, PassTheResultFilter) {
    EXPECT_EQ(GetThrown<Lumarin::Exception>([&] { StartEcho(adapter).Get(); }), "echo gave eth0");
 }
 
-// As the copy of a failure does when there is no memory for it.
+// Can't be copied, like any failure when memory has run out.
 class UniqueException : public Lumarin::Exception {
 public:
    UniqueException() : Exception("only this one") {}

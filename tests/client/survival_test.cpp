@@ -194,7 +194,7 @@ TEST(Survival, EveryCallEndsOnceWhateverServerAndCallersDo) {
    RunWithSeeds(1, [](unsigned seed) { Chaos(seed).Run(); });
 }
 
-// Killed when it goes.
+// It is killed when the last reference goes.
 Ref<Lumarin::System::SysCommand> StartHost(int port) {
    Ref<Lumarin::System::SysCommand> host;
    Lumarin::System::GetSystemFactory()->CreateSysCommand(BuiltProgram("rack_host", {std::to_string(port)}),

@@ -47,7 +47,7 @@ TEST_F(SmallRequests, ThatWereFoundToCostALot) {
    }
 }
 
-// Larger than those, because a few MB are free. Anybody can write into the key of a token that he overheard.
+// Larger than those above, because a few MB are free. Whoever overhears a token can write into its key.
 TEST_F(SmallRequests, GrowLittleByTextsInATokensKey) {
    std::string text = GetHost().MakeSignedCall();
    std::string added = "<X509Data xmlns='http://www.w3.org/2000/09/xmldsig#'>";

@@ -208,7 +208,7 @@ public:
          TestSupport::Replace(writer->ToString(), "</Greet>", argument + "</Greet>"), _holder);
    }
 
-   // Whoever has a token may say the last reference of his signature many times, with prefixes for each.
+   // Whoever has a token may repeat the last reference of its signature many times, with prefixes for each.
    std::string RepeatReference(std::string signedCall, int times, const std::string& prefixes) {
       static const std::string START = "<ds:SignedInfo", END = "</ds:SignedInfo>",
                                VALUE = "<ds:SignatureValue>";
@@ -229,7 +229,7 @@ public:
 
    // Its objects take all that a server may hold for its clients together, and then its text.
    static constexpr std::size_t LONGEST_ANSWER = 50000000;
-   // To find out that links lead to too much takes as long as to write so much.
+   // It takes as long to find out that links lead to too much as to write this much.
    static constexpr std::size_t REFUSED_STORE = 10000000;
 
    Tavor::Version* const older = Tavor::FindVersionByQadelName("cost.version.version1");

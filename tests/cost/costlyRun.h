@@ -218,7 +218,7 @@ private:
       Get("header", _host.querySocket, address, names.size(), "X-Tavor-Prop: " + names + "\r\n");
    }
 
-   // What the host holds for clients who don't take their answers is little, or has a limit.
+   // What the host holds for clients that don't take their answers is little, or has a limit.
    void AskAndNotRead() {
       _way = "unread";
       const std::string property = Fill();
@@ -374,7 +374,7 @@ private:
       _costs.back().memory = _costs.back().memory * 2 / 3;
    }
 
-   // A client with a thousand filters, who looks only once: all that it could see would take too long.
+   // A client with a thousand filters. It looks only once: all that it could see would take too long.
    void GatherCrowd() {
       for (int i = 0; i < 1000; i++)
          CreateFilter("crowd", "true", _host.newer);

@@ -199,7 +199,7 @@ TEST_P(Calls, AServerOfTheHostsOwnGetsEveryCommandAndMayRefuseIt) {
    EXPECT_TRUE(Eventually([&] { return log.GetLines().back() == "4 : Unexpected exception: no room"; }));
 }
 
-// More than have sockets of their own.
+// More calls than get sockets of their own.
 TEST_P(Calls, ManyMayBlockAtOnce) {
    std::vector<std::future<std::string>> calls;
    for (int i = 0; i < 100; i++)

@@ -26,7 +26,7 @@ private:
    const long long _start = GetMonotonicTime();
 };
 
-// So many threads, which have ended when this has.
+// Starts this many threads. They have ended when the result goes.
 std::vector<std::future<void>> StartThreads(int count, const std::function<void(int)>& work) {
    std::vector<std::future<void>> threads;
    for (int i = 0; i < count; i++)
@@ -41,7 +41,7 @@ void Join(std::vector<std::future<void>> threads) {
 
 class Load : public HostAndClient {
 protected:
-   // Calls in both ways until one fails, and gives how.
+   // Calls until one fails, and gives its outcome.
    std::string CallUntilFailure(const SwitchClient& caller, bool isBlocking) {
       for (;; ++answers) {
          const std::string outcome = GetOutcome([&] {

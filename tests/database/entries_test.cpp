@@ -137,7 +137,7 @@ TEST_P(HandWrittenClient, GetsAFaultForMoreKeysThanAnyValueNeeds) {
    EXPECT_EQ(AwaitOutcome(entry), "qadel.fault.SystemError");
 }
 
-// The database forgets who a connection was with the last entry of it.
+// The database forgets whose connection it was when the connection's last entry goes.
 TEST(Stranger, CannotShedHisName) {
    const SwitchHost host;
    const DornContext context(host.svc->GetDb());

@@ -60,7 +60,7 @@ public:
       result = new Tavor::MoRef(Tavor::GetMoType<Rack::Update>(), "update-1");
    }
 
-   // The calls of Hold since the last time, once there are so many.
+   // Waits until Hold was called this many times, and gives the calls.
    Lumarin::RefVector<Tavor::Activation> TakeHeld(std::size_t count) {
       Eventually([&] {
          const std::lock_guard<std::mutex> lock(_heldLock);

@@ -134,7 +134,7 @@ TEST(GeneratedData, ArraysAreNeverNullAndShared) {
    EXPECT_FALSE(GetProperty(a, "parts")->IsSet(a));
    EXPECT_TRUE(a->_IsEqual(MakeArticle("a"), false));
 
-   // Null empties the array for all who hold it; unset leaves it to the others.
+   // Null empties the array for all that hold it; unset leaves it to the others.
    const Ref<Article> b = MakeArticle("b");
    b->SetParts(parts);
    parts->Append(MakeArticle("part"));

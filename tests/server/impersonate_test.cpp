@@ -8,7 +8,7 @@ using Lumarin::Ref;
 
 namespace {
 
-// Knows one user at a time, whom a thread is or is not.
+// Knows one user. Each thread runs as that user or as the process.
 class Users : public virtual Lumarin::Impersonate::ImpersonateManager, public Lumarin::ObjectImpl {
 public:
    bool IsImpersonatingSession(Lumarin::Session*) override { return isUser; }

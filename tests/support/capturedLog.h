@@ -32,5 +32,5 @@ private:
    struct Lines : std::vector<std::string> {
       std::mutex lock;
    };
-   const std::shared_ptr<Lines> _lines = std::make_shared<Lines>();  // shared with who still logs at the end
+   const std::shared_ptr<Lines> _lines = std::make_shared<Lines>();  // threads may still log at the end
 };

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <thread>
 
-// Something that threads report and a test waits for. Who waits in vain fails after a while, and never hangs.
+// Something that threads report and a test waits for. A wait in vain fails after a while, and never hangs.
 class Event {
 public:
    void Report() {
@@ -14,7 +14,7 @@ public:
       _reported.notify_all();
    }
 
-   // True once it was reported so many times.
+   // True once it was reported this many times.
    bool Wait(int count = 1, std::chrono::milliseconds timeout = std::chrono::seconds(30)) {
       std::unique_lock<std::mutex> lock(_lock);
       return _reported.wait_for(lock, timeout, [&] { return _count >= count; });

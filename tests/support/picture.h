@@ -60,8 +60,7 @@ private:
          throw std::logic_error(subject + " " + complaint);
    }
 
-   // Whether a path was requested by itself, or one above it, that lies below another. Then it has answers of
-   // its own.
+   // Whether the path lies in a part of `below` that was requested by itself. Then it has answers of its own.
    bool HasOwnAnswer(const Tavor::PropertyPath& path, const std::string& below) const {
       return std::any_of(_requested.begin(), _requested.end(), [&](const Tavor::PropertyPath& requested) {
          return requested != below && requested.IsPrefix(below) && path.IsPrefix(requested);

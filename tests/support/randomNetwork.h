@@ -100,7 +100,7 @@ public:
       return Spec(reports, roots);
    }
 
-   // The device x1 may come back as a switch of either type, or as a task. Who refers to it names any device.
+   // The device x1 may come back as a switch of either type, or as a task. References name any device type.
    bool changesTypes = false;
    // Specs are such as a client of version 1 can make.
    bool isOld = false;

@@ -6,7 +6,7 @@
 //    TestNetwork network;
 //    network.Add("rack")->Set("members", network.ToList({"d1", "d2"}));
 //
-// A program that includes this needs the types of network.qadel; tests/CMakeLists.txt lists who gets them.
+// A program that includes this needs the types of network.qadel; tests/CMakeLists.txt lists these programs.
 
 #include <atomic>
 #include <functional>

@@ -288,7 +288,7 @@ TEST_F(JournalTest, ACutHistoryGivesTheWhole) {
    EXPECT_EQ(stats.values.at("Listeners"), 1);
    EXPECT_EQ(stats.values.at("Overflows"), 2);
 
-   // Who asks for parts as well has them with the whole.
+   // A client that asks for parts as well has them with the whole.
    Renew();
    Record("+a.x[1] | -a.x[1] | +a.x[1] +a.y[1] -a.z[1]");
    EXPECT_EQ(Ask(1, "a a.u a.y a.z[1]"), "=a =a.y =a.z[1]");

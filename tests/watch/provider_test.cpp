@@ -323,7 +323,7 @@ TEST_F(ProviderTest, WhatHasToDoWithLinksIsToldWhole) {
    EXPECT_EQ(set(successor, {successor, withTwin, withLinkOut}), "assign setup Layout");
 }
 
-// Who reads a part by itself doesn't know that it stood in a linkable field.
+// A client that reads a part by itself doesn't know that it stood in a linkable field.
 TEST_F(ProviderTest, NoLinkWithinAPartLeadsBackToIt) {
    const auto change = [&](const std::function<void(Port * a, Port * below, Port * b)>& link) {
       const Ref<Port> a = NewPort("a"), below = NewPort("below"), b = NewPort("b");

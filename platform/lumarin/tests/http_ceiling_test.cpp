@@ -12,7 +12,7 @@
 #include "support/event.h"
 #include "support/fileLimit.h"
 
-// What is held for clients has a ceiling, and who has been stuck longest gives way.
+// What is held for clients has a ceiling, and the client that has been stuck longest gives way.
 namespace Lumarin {
 namespace Http {
 namespace {
@@ -26,7 +26,7 @@ void Sleep(int milliseconds) {
    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
 }
 
-// Answers with so much text as the path says, when it has read the request.
+// Reads the request, and answers with as much text as the path says.
 void Answer(Request* request, Response* response) {
    char buffer[1000];
    while (request->Read(buffer, sizeof buffer) > 0) {
@@ -34,7 +34,7 @@ void Answer(Request* request, Response* response) {
    response->SendStatus(ResponseCode::Ok, std::string(std::stoi(request->GetUri().substr(1)), 'x'));
 }
 
-// Leaves the process only so many descriptors.
+// Leaves the process only this many free descriptors.
 class FewDescriptors {
 public:
    explicit FewDescriptors(int count) : _limit(FindLimit(count)), _files(_limit) {}
@@ -95,7 +95,7 @@ TEST_F(HttpCeilingTest, WhoHasBeenStuckLongestGivesWayWhenMemoryRunsOut) {
       << "once the others have been stuck";
 }
 
-// The system tells only of a lot of room that the client has taken anything.
+// The system reports that a client reads only when it has read a lot.
 TEST_F(HttpCeilingTest, ASlowClientGetsItsAnswer) {
    Configure({{"stallTimeout", "2"}});
    Serve(Answer);
@@ -141,7 +141,7 @@ TEST_F(HttpCeilingTest, TheLongestIdleMakeRoomWhenDescriptorsRunOut) {
    EXPECT_THAT(log.GetLines(), testing::ElementsAre(HasSubstr("8 : Running out of file descriptors")));
 }
 
-// A byte now and then keeps no descriptor.
+// A client that only sends a byte now and then gives way too.
 TEST_F(HttpCeilingTest, UnfinishedRequestsMakeRoomWhenDescriptorsRunOut) {
    Serve(Answer);
    for (int i = 0; i < 100; ++i)
@@ -190,7 +190,7 @@ TEST_F(HttpCeilingTest, AFewNewcomersWaitForSlowClientsWhoGetDone) {
    }
 }
 
-// Their clients have done nothing wrong, so they go one by one, and only when nobody else could.
+// Clients that wait for answers have done nothing wrong. They give way one by one, and only if no other can.
 TEST_F(HttpCeilingTest, OneOfTheLaterMakesRoomWhenAllWaitForAnswers) {
    std::mutex mutex;
    std::vector<Ref<Response>> open;
@@ -219,7 +219,7 @@ TEST_F(HttpCeilingTest, OneOfTheLaterMakesRoomWhenAllWaitForAnswers) {
    EXPECT_GE(answered, 28);
 }
 
-// Else a stranger who connects again and again would end one watcher's wait each second.
+// Else a stranger that connects again and again would end one watcher's wait each second.
 TEST_F(HttpCeilingTest, WhoWaitsForAnAnswerOutlivesCrowdsOfNewClients) {
    Ref<Response> open;
    Configure({{"stallTimeout", "1"}});
@@ -270,7 +270,7 @@ TEST_F(HttpCeilingTest, TheLastDescriptorsAreLeftToTheHost) {
    }
    Sleep(2500);
    for (int i = 0; i < 40 && few.CountFree() < few.Get() / 8; i++)
-      Sleep(50);  // a client who has just come takes one before he is hung up on
+      Sleep(50);  // a client that has just come takes one before the server hangs up
    EXPECT_GE(few.CountFree(), few.Get() / 8);
    kill(child, SIGKILL);
    waitpid(child, nullptr, 0);

@@ -14,7 +14,7 @@
 
 namespace {
 
-// While it is positive, one of so many allocations fails, but for those of the threads that run a test.
+// While it is positive, one in this many allocations fails. Threads that run a test are spared.
 std::atomic<int> failureRate(0);
 std::atomic<unsigned> allocations(0);
 thread_local bool isTester = false;

@@ -279,7 +279,7 @@ TEST_F(SoapServiceTest, TellsOfBodiesThatEndTooEarly) {
    EXPECT_EQ(FaultText("The client hung up in the middle of its request"), response.body);
 }
 
-// Whether they are unfinished or wait for their answers.
+// Unfinished requests count, and so do those that wait for their answers.
 TEST_F(SoapServiceTest, WhatRequestsHoldHasACeiling) {
    Configure({{"maxUnfinishedMegabytes", "1"}});
    Event isWaiting;
@@ -332,7 +332,7 @@ TEST_F(SoapServiceTest, WhatRequestsHoldCountsUntilItIsFreed) {
       ASSERT_TRUE(isRead.Wait(i));
    }
    const std::lock_guard<std::mutex> lock(mutex);
-   EXPECT_GE(waiting.size(), 5u);  // so many fit
+   EXPECT_GE(waiting.size(), 5u);  // five fit
    EXPECT_LE(waiting.size(), 15u);
    waiting.clear();
 }
@@ -352,7 +352,7 @@ TEST_F(SoapServiceTest, AnswersCountWhileTheyAreWritten) {
       } catch (const CanceledException&) {
       }
       hasWritten.Report();
-      mayEnd.Wait();      // also who was cancelled: nobody has to give way for what he held
+      mayEnd.Wait();      // also in cancelled calls, whose text counts no more
       reply->EndReply();  // to no avail when it was cancelled
       hasEnded.Report();
    });

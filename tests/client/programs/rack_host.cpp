@@ -1,5 +1,5 @@
-// Serves "device-7", whose `run` is always busy: one request as a CGI program, or, given a port, there until
-// it is killed. It says "up" then.
+// Serves "device-7", whose `run` is always busy. Without a port it answers one request, as a CGI program.
+// With one it says "up", and serves there until it is killed.
 
 #include <unistd.h>
 

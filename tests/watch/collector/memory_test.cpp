@@ -82,8 +82,8 @@ TEST_F(MemoryTest, ThatRunsOutAfterACycleStopsNoOther) {
    scarceThread = nullptr;
 }
 
-// Each allocation of a cycle, or of the way to one, fails once. Who waits is answered, and so is who calls
-// meanwhile; then the collector works as before.
+// Each allocation of a cycle, or of the way to one, fails once. A client that waits is answered, and so is
+// one that calls meanwhile. Then the collector works as before.
 TEST_F(MemoryTest, ThatRunsOutEndsNoMoreThanAWait) {
    _client->CreateFilter(Names({"d1"}))->GetResult();
    for (const bool isInCycle : {false, true}) {
@@ -140,7 +140,7 @@ TEST_F(MemoryTest, ThatACycleHoldsItselfComesBack) {
    EXPECT_THAT(Told(_client->Check("")), testing::EndsWith(": enter d1 name=a | enter d2 name=b"));
 }
 
-// Who waits for the changed object may hold what is missing.
+// A thread that waits for the changed object may hold the memory that is missing.
 TEST_F(MemoryTest, ThatReadersHoldComesBack) {
    NetworkObject* const object = _network.Add("d4", true);
    Watch({"d4"});

@@ -1,4 +1,4 @@
-// Nobody learns through a collector what a call of his own would not tell him.
+// A collector tells no client what the client's own calls would not.
 
 #include <tavor/privChecker.h>
 

@@ -278,8 +278,8 @@ TEST_F(UpdatesTest, AWriterThatKeepsALockHoldsUpNobodyElse) {
    EXPECT_THAT(Told(wait), testing::AllOf(testing::HasSubstr("d1 name=x"), testing::HasSubstr("d2 name=y")));
 }
 
-// Objects that are made for an answer count from then on, and a caller who has gone ends the work. Another
-// time the client gets all that it missed.
+// Objects that are made for an answer count from then on, and the work ends when the caller has gone. Next
+// time, the client gets all that it missed.
 TEST_F(UpdatesTest, WhatIsMadeForAnAnswerCounts) {
    const std::vector<std::string> ids = AddPorts(2000);
    for (int i = 0; i < 10; i++)

@@ -235,7 +235,7 @@ TEST_F(RulesTest, WhatManyTraversalsLoseTakesLittleMemory) {
    EXPECT_LT(MemoryMeter::GetPeak(), 5000000);
 }
 
-// A rack of so many devices, each of which refers to ten of them.
+// A rack of 4,000 devices, each of which refers to ten of them.
 TEST_F(RulesTest, OnlyWhatNoRealFilterAsksHasALimit) {
    const int count = 4000;
    std::vector<std::string> all;

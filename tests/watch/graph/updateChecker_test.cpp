@@ -335,7 +335,7 @@ TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherType) {
    EXPECT_EQ(Next(), "modify d1 firmware=2.0");
 }
 
-// As what the object itself says that it is, since nobody tells of a reference whose type alone is another.
+// The type is what the object says of itself. A reference that changes nothing but its type is no news.
 TEST_F(UpdateCheckerTest, AnIdMayComeBackWithAnotherTypeWhileOthersReferToIt) {
    Watch(Spec({Report(DEVICE, {"name"}), Report(SWITCH, {"firmware"})},
               {From(_network.To("rack"), {Follow("", DEVICE, "members", {Follow("", SWITCH, "stack")})})}));
