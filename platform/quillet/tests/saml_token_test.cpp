@@ -112,6 +112,24 @@ TEST(SamlToken, IsHandedOnWithAllThatWasSigned) {
       }
 }
 
+// What is in no namespace stays so, also where the signer lists the default one without having any.
+TEST(SamlToken, IsHandedOnBelowADefaultNamespace) {
+   const Certificates trusted = {GetIssuer().GetCertificate()};
+   const std::string assertion = Replace(GetAssertion(GetHolder()), ">users<", "><role>users</role><");
+   const std::string info = TestSupport::GetSignedInfo(assertion);
+   const std::string method = "#\"></ds:CanonicalizationMethod>";
+   const std::string list =
+      "<ec:InclusiveNamespaces xmlns:ec=\"http://www.w3.org/2001/10/xml-exc-c14n#\""
+      " PrefixList=\"#default\"></ec:InclusiveNamespaces>";
+   for (const std::string& signedInfo :
+        {info, Replace(info, "\"xs\"", "\"xs #default\""),
+         Replace(info, method, "#\">" + list + "</ds:CanonicalizationMethod>")}) {
+      const std::string text = TestSupport::AddSignature(assertion, signedInfo, GetIssuer());
+      const std::string alone = Replace(text, "<saml:Assertion", "<saml:Assertion xmlns=\"\"");
+      EXPECT_EQ(GetRefusal(Read(alone, trusted)->GetXml(), trusted), "") << signedInfo;
+   }
+}
+
 TEST(SamlToken, TrustsWhomTheListVouchesForNow) {
    const int day = 24 * 3600;
    const Identity oldRoot("old root", nullptr, -2 * day, -day);

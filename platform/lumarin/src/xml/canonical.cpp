@@ -11,6 +11,7 @@ namespace Security {
 namespace {
 
 const xmlChar NO_NAMESPACE[] = "";
+const xmlChar UNKNOWN_NAMESPACE[] = "\1";  // differs from all that a document can declare
 
 // What stands for a byte in a text or in an attribute's value; empty for the byte itself.
 std::string_view Escape(char byte, bool isValue) {
@@ -31,7 +32,11 @@ std::string_view Escape(char byte, bool isValue) {
 class CanonicalWriter {
 public:
    CanonicalWriter(const xmlNode* part, const Prefixes* partPrefixes)
-      : _part(part), _partPrefixes(partPrefixes) {}
+      : _part(part), _partPrefixes(partPrefixes) {
+      // A text with its part will stand in other documents, perhaps below a default namespace.
+      if (_partPrefixes)
+         _inForce[""] = UNKNOWN_NAMESPACE;
+   }
    std::string Write(const xmlNode* top, const Prefixes& inclusive) {
       WriteWith(inclusive, top);
       return std::move(_text);
@@ -67,6 +72,8 @@ void CanonicalWriter::WriteWith(const Prefixes& inclusive, const xmlNode* top) {
    Declarations declarations;
    for (const xmlNode* above = top; above && above->type == XML_ELEMENT_NODE; above = above->parent)
       declarations.merge(GetInclusive(above));
+   if (_inclusive.count("#default"))
+      declarations.emplace("", NO_NAMESPACE);  // that there is none counts as well
    WriteElement(top, declarations);
    _inclusive.swap(others);
 }
