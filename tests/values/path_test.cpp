@@ -54,6 +54,14 @@ TEST(PropertyPath, IsReadComponentByComponent) {
       EXPECT_EQ(Walk(path), expected) << path;
 }
 
+// They come from outside. With a look at all that stands before each component, this would take minutes.
+TEST(PropertyPath, MayHaveVeryManyComponents) {
+   std::string path = "a";
+   while (path.size() < 8000000)
+      path += ".a";
+   EXPECT_TRUE(Walk(path) == "." + path);
+}
+
 TEST(PropertyPath, SortsRightBeforeWhatStandsBelowIt) {
    const std::vector<PropertyPath> sorted = {"Z", "_", "a", "a.b", "a1.b", "a[0]", "aA", "a_", "aa"};
    std::vector<PropertyPath> paths(sorted.rbegin(), sorted.rend());

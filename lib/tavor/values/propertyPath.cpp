@@ -100,7 +100,8 @@ unsigned PropertyPath::LastPos() const {
 
 std::string PropertyPath::GetIdentifier(unsigned pos) const {
    LUMARIN_ASSERT(IsIdentifier(*this, pos), "IsIdentifier(pos)", "lib/tavor/values/propertyPath");
-   return PrefixPath(pos).substr(pos);
+   const unsigned next = NextPos(pos);
+   return substr(pos, next == NO_POS ? npos : next - 1 - pos);
 }
 
 int PropertyPath::GetIntKey(unsigned pos) const {
