@@ -433,6 +433,22 @@ TEST_F(SoapAdapterTest, SelectsTheVersion) {
    }
 }
 
+// New clients that wait for their host's upgrade ask again and again.
+TEST_F(SoapAdapterTest, LogsOneLineForAVersionThatItDoesNotServe) {
+   const CapturedLog log;
+   const auto ask = [&](const std::string& ns, const std::string& uri) {
+      Send(MakeRequest(MakeEnvelope("", MakeCall("Run", "", ns)), "SOAPAction: " + uri + "\r\n"));
+   };
+   ask("urn:annex", "urn:annex/9");
+   ask("urn:depot", "urn:depot/3.0");
+   ask("urn:shed", "\"\"");
+   EXPECT_THAT(log.GetLines(),
+               testing::ElementsAre("4 : Unsupported version URI \"urn:annex/9\"",
+                                    "4 : Disabled version URI \"urn:depot/3.0\"",
+                                    "4 : Unsupported namespace \"urn:shed\" in content of SOAP "
+                                    "body"));
+}
+
 TEST_F(SoapAdapterTest, TakesAVersionOnce) {
    Lumarin::Service::Logger* logger = Lumarin::Service::GetDefaultLogger();
    try {

@@ -154,7 +154,10 @@ void RequestDispatcher::AbortRequest(const std::string& reason) {
 }
 
 void RequestDispatcher::InvalidClientRequest() {
-   LUMARIN_LOG(_logger, Logger::Error, "%1", _error);
+   // New clients that wait for this host's upgrade call again and again. For them a single line is enough.
+   const bool isVersionRefused = _response == nullptr && !_parsed.bodyNamespace.empty();
+   LUMARIN_LOG(_logger, Logger::Error, "%1",
+               isVersionRefused ? _error.substr(0, _error.find("\n\nwhile parsing")) : _error);
    if (_response != nullptr) {
       Lumarin::Ref<Fault::InvalidRequest> fault(new Fault::InvalidRequest());
       fault->SetMsg(_error);

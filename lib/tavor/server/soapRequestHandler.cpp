@@ -137,7 +137,6 @@ bool TavorSoapRequestHandler::SelectByUri(const std::string& uri, bool isExplici
    }
    if (refusal == nullptr)
       return true;
-   LUMARIN_LOG(_logger, Logger::Error, refusal, Excerpt(uri));
    error += MessageFormatter::ASPrint(refusal, Excerpt(uri));
    return false;
 }
