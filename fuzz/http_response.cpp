@@ -32,7 +32,10 @@ Outcome Parse(std::string_view input, std::size_t pieceLength) {
       return std::nullopt;
    }
    const ReceivedResponse& response = parser.GetResponse();
-   return std::tuple(response.code, response.reason, response.cookies, response.body);
+   std::string body;
+   for (const std::string& piece : response.body)
+      body += piece;
+   return std::tuple(response.code, response.reason, response.cookies, body);
 }
 
 }  // namespace

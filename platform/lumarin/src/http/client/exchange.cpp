@@ -53,19 +53,24 @@ public:
    ResponseCode::Info GetResponseCode() override { return {received.code, received.reason}; }
 
    int Read(char* buffer, int length) override {
-      if (_position >= received.body.size())
+      if (received.body.empty())
          return -1;
-      const std::size_t count = received.body.copy(buffer, std::max(length, 0), _position);
+      const std::string& piece = received.body.front();
+      const std::size_t count = piece.copy(buffer, std::max(length, 0), _position);
       _position += count;
+      if (_position == piece.size()) {
+         received.body.pop_front();
+         _position = 0;
+      }
       return static_cast<int>(count);
    }
 
-   void Close() override { std::string().swap(received.body); }
+   void Close() override { received.body.clear(); }
 
    ReceivedResponse received;
 
 private:
-   std::size_t _position = 0;
+   std::size_t _position = 0;  // in the first piece
 };
 
 ClientExchange::ClientExchange(Route* route, std::string text, const Traits& traits,

@@ -14,7 +14,7 @@ namespace {
 
 const std::size_t MOST_HEAD = 64 * 1024;
 const std::size_t MOST_BODY = 256 * 1024 * 1024;
-const std::size_t MOST_RESERVED = 1024 * 1024;  // on the server's word alone
+const std::size_t FULL_PIECE = 16 * 1024;
 
 const std::string_view HEAD_START = "HTTP/";
 const std::string_view HEAD_END = "\r\n\r\n";
@@ -53,11 +53,12 @@ private:
          _response.cookies.emplace_back(value);
    }
    void on_header_impl(Error&) override {}
-   void on_body_init_impl(const boost::optional<std::uint64_t>& length, Error&) override {
-      _response.body.reserve(std::min<std::uint64_t>(length.value_or(0), MOST_RESERVED));
-   }
+   void on_body_init_impl(const boost::optional<std::uint64_t>&, Error&) override {}
    std::size_t on_body_impl(Text body, Error&) override {
-      _response.body.append(body.data(), body.size());
+      // Tiny chunks share a piece.
+      if (_response.body.empty() || _response.body.back().size() >= FULL_PIECE)
+         _response.body.emplace_back();
+      _response.body.back().append(body.data(), body.size());
       return body.size();
    }
    void on_chunk_header_impl(std::uint64_t, Text, Error&) override {}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -12,8 +13,8 @@ struct ReceivedResponse {
    int code = 0;
    std::string reason;
    std::vector<std::string> cookies;  // the values of Set-Cookie
-   std::string body;
-   bool allowsReuse = false;  // of the connection
+   std::list<std::string> body;  // in pieces, so that a long one isn't copied, and is freed while it is read
+   bool allowsReuse = false;     // of the connection
 };
 
 // Reads the answer to one request as it comes off the wire, however it is cut into pieces. Interim answers
