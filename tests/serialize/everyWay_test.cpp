@@ -99,24 +99,26 @@ private:
 };
 
 // Fails unless each object that was linkable or linked to is one again, wherever it stands. Each any has
-// objects of its own.
+// objects of its own, but for those within another.
 class Twins {
 public:
+   explicit Twins(bool areInAny = false) : _areInAny(areInAny) {}
+
    void Compare(Any* value, Any* result) { Compare(value, result, false); }
 
 private:
-   void ComparePart(Type* type, Any* part, Any* twin, bool isShared) {
-      if (type->GetKind() == Type::KIND_ANY || type->GetKind() == Type::KIND_FAULT)
-         Twins().Compare(part, twin);
+   void ComparePart(bool isAny, Any* part, Any* twin, bool isShared) {
+      if (isAny && !_areInAny)
+         Twins(true).Compare(part, twin);
       else
-         Compare(part, twin, isShared);
+         Compare(part, twin, isShared && !isAny);
    }
 
    void Compare(Any* value, Any* result, bool isShared) {
       if (const auto* array = dynamic_cast<const DataArrayBase*>(value)) {
-         Type* itemType = Lumarin::NarrowToType<ArrayType>(value->_GetType())->GetItemType();
+         const bool holdsAnys = dynamic_cast<const DataArray<Any>*>(value) != nullptr;
          for (int i = 0; i < array->GetLength(); i++)
-            ComparePart(itemType, array->GetAt(i), Lumarin::NarrowToType<DataArrayBase>(result)->GetAt(i),
+            ComparePart(holdsAnys, array->GetAt(i), Lumarin::NarrowToType<DataArrayBase>(result)->GetAt(i),
                         isShared);
          return;
       }
@@ -130,15 +132,18 @@ private:
             return;
       }
       for (const Ref<DataProperty>& property : object->_GetDataType()->GetProperties()) {
-         if (IsPrimitiveKind(property->GetType()->GetKind()) || !property->IsSet(object))
+         const Type::Kind kind = property->GetType()->GetKind();
+         if (IsPrimitiveKind(kind) || !property->IsSet(object))
             continue;
          Ref<Any> part, twin;
          property->GetObject(object, part);
          property->GetObject(Lumarin::NarrowToType<DataObject>(result), twin);
-         ComparePart(property->GetType(), part, twin, property->IsLinkable() || property->IsLink());
+         ComparePart(kind == Type::KIND_ANY || kind == Type::KIND_FAULT, part, twin,
+                     property->IsLinkable() || property->IsLink());
       }
    }
 
+   const bool _areInAny;
    std::map<Any*, Any*> _twins;
 };
 

@@ -198,6 +198,41 @@ TEST(StoredLinks, WhatAnAnyHoldsIsItsOwn) {
    EXPECT_EQ(ports.size(), 3u);
 }
 
+// Like one property that a collector tells of. Its parts change by their paths, so each place needs an object
+// of its own, and links must lead to what stands in those places.
+TEST(StoredLinks, WithinAnAnyEqualObjectsStayApartAndLinksLeadToTheirPlaces) {
+   const auto newSlot = [](const std::string& key) {
+      const Ref<Net::Node> slot = NewNode(key);
+      slot->SetNodes(NewDataArray(NewNode("eth0")));
+      return slot;
+   };
+   const Ref<Net::Team> device = new Net::Team(), card = new Net::Team();
+   device->SetMembers(NewDataArray(newSlot("slot1").Get(), newSlot("slot2").Get(), NewNode("uplink")));
+   card->SetMembers(NewDataArray(NewNode("eth0"), NewNode("console")));
+   device->SetLeader(device->GetMembers()->GetAt(0));
+   device->SetDeputies(
+      NewDataArray(device->GetMembers()->GetAt(1)->GetNodes()->GetAt(0), card->GetMembers()->GetAt(1)));
+   card->SetLeader(card->GetMembers()->GetAt(0));
+   card->SetDeputies(NewDataArray(device->GetMembers()->GetAt(2)));
+   device->GetDynamicProperty()->Append(new DynamicProperty("card", card));
+   const Ref<Any> read = Restore(Ref<Any>(new DynamicProperty("device", device)));
+
+   const auto getTeam = [](DynamicProperty* property) {
+      return Lumarin::NarrowToType<Net::Team>(property->GetVal());
+   };
+   const Net::Team* readDevice = getTeam(Lumarin::NarrowToType<DynamicProperty>(read));
+   const Net::Team* readCard = getTeam(readDevice->GetDynamicProperty()->GetAt(0));
+   auto *slot1 = readDevice->GetMembers()->GetAt(0), *slot2 = readDevice->GetMembers()->GetAt(1);
+   const std::set<Net::Node*> ports = {slot1->GetNodes()->GetAt(0), slot2->GetNodes()->GetAt(0),
+                                       readCard->GetMembers()->GetAt(0)};
+   EXPECT_EQ(ports.size(), 3u);
+   EXPECT_EQ(readDevice->GetLeader(), slot1);
+   EXPECT_EQ(readDevice->GetDeputies()->GetAt(0), slot2->GetNodes()->GetAt(0));
+   EXPECT_EQ(readDevice->GetDeputies()->GetAt(1), readCard->GetMembers()->GetAt(1));
+   EXPECT_EQ(readCard->GetLeader(), readCard->GetMembers()->GetAt(0));
+   EXPECT_EQ(readCard->GetDeputies()->GetAt(0), readDevice->GetMembers()->GetAt(2));
+}
+
 // What can't be read is not written.
 TEST(StoredLinks, LinkableObjectsNeedKeys) {
    StoredText store;

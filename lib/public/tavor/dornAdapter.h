@@ -32,7 +32,8 @@
 //
 // Objects that are linkable or linked to may stand in several places of an argument or a result, and are one
 // object for the receiver again. So are two that are equal, with equal keys. But each argument has objects of
-// its own, and so has what an `any` holds, such as a property in a collector's answer.
+// its own, and so has what an `any` holds, such as a property in a collector's answer. There, equal ones stay
+// two, and a link gets the last one before it.
 //
 // What property collectors make for the answers under way has a ceiling of 1 GB together, on 32 bits 512 MB.
 // Beyond it a call of theirs ends with `RequestCanceled`, unless it takes more than half of all. The results

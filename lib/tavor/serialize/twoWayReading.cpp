@@ -8,6 +8,7 @@
 #include <stdexcept>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include <boost/unordered/unordered_flat_map.hpp>
 
@@ -39,6 +40,12 @@ public:
    }
 
 private:
+   struct SharedObject {
+      Lumarin::Ref<Any> object;
+      bool hasPlace = false;  // not only links lead to it
+   };
+   typedef boost::unordered_flat_map<const std::string*, SharedObject> SharedObjects;
+
    void ReadValue(Referrer referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
       const ValueDepth level = _limits.Descend();
       Type* type = GetCompatible(declaredType, _version);
@@ -92,12 +99,23 @@ private:
       Note(set ? type : nullptr);
       if (set) {
          RefuseAny(type);
-         // Has objects of its own: whoever changes a property of one managed object changes no other's.
-         auto around = std::exchange(_shared, {});
-         ReadValue(Referrer(), type, result);
-         _shared = std::move(around);
+         if (_isInAny)
+            ReadValue(Referrer(), type, result);
+         else
+            ReadOutermostAny(type, result);
       }
       _visitor->EndAny(&referrer, type);
+   }
+
+   // It has objects of its own, also for the anys within it: whoever changes a property of one managed object
+   // changes no other's.
+   void ReadOutermostAny(Type* type, Lumarin::Ref<Any>& result) {
+      SharedObjects around = std::exchange(_shared, {});
+      _isInAny = true;
+      ReadValue(Referrer(), type, result);
+      _isInAny = false;
+      _replaced.clear();
+      _shared = std::move(around);
    }
 
    void ReadReference(Referrer& referrer, Lumarin::Ref<Any>& result) {
@@ -151,15 +169,27 @@ private:
 
    // A linkable object and the links to it are each written in full. What was one object says the same in all
    // these places, and is one again.
+   //
+   // In an any, though, equal objects in two places stay two: a watcher changes each by its own path. A link
+   // leads to the last of them before it, which is mostly the nearest.
    void ReadSharedObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
                          Lumarin::Ref<Any>& result) {
-      const std::size_t begin = _sharedText.size();
+      const std::size_t begin = _sharedText.size(), replaced = _replaced.size();
       _openShared++;
       Note(type);
       ReadNewObject(place, type, linkableKey, result);
       _openShared--;
       const std::string* text = &*_sharedTexts.insert(_sharedText.substr(begin)).first;
-      result = _shared.try_emplace(text, result).first->second;
+      SharedObject& known = _shared.try_emplace(text, SharedObject{result}).first->second;
+      const bool isPlace = linkableKey != nullptr;
+      if (isPlace && known.hasPlace && _isInAny) {
+         _replaced.emplace_back(text, std::exchange(known.object, result));
+      } else if (result != known.object) {
+         result = known.object;
+         for (; _replaced.size() > replaced; _replaced.pop_back())  // by what the copy held, which goes too
+            _shared.at(_replaced.back().first).object = std::move(_replaced.back().second);
+      }
+      known.hasPlace |= isPlace;
       _sharedText.resize(begin);
       Note(text);
    }
@@ -374,8 +404,10 @@ private:
 
    SerializeVisitor* const _visitor;
    const Lumarin::Ref<Version> _version;
-   // Objects that are linkable or linked to, of the innermost any that is being read, by their texts.
-   boost::unordered_flat_map<const std::string*, Lumarin::Ref<Any>> _shared;
+   // Objects that are linkable or linked to, by their texts: those of the outermost any while it is read.
+   SharedObjects _shared;
+   std::vector<std::pair<const std::string*, Lumarin::Ref<Any>>> _replaced;  // in _shared, by equal ones
+   bool _isInAny = false;
    std::set<std::string> _sharedTexts;  // of all
    std::string _sharedText;             // of those being read, the innermost last
    int _openShared = 0;
