@@ -108,6 +108,34 @@ TEST(SoapValue, LinksPreferTheObjectsOfTheirOwnValue) {
    }
 }
 
+// A collector tells of each device in an object of its own, and each has a port of that name.
+TEST(SoapValue, LinksOutOfAPropertyLeadToAnotherPropertyOfTheSameDevice) {
+   const Ref<Tavor::DataArray<Net::Team>> devices = new Tavor::DataArray<Net::Team>();
+   for (const bool isLinkFirst : {true, false, true}) {
+      const Ref<Net::Node> port = new Net::Node();
+      port->SetKey("eth0");
+      const Ref<Net::Team> layout = new Net::Team(Tavor::NewDataArray(port.Get()), nullptr, nullptr);
+      const Ref<Net::Team> cables = new Net::Team(nullptr, port, nullptr);
+      const Ref<Net::Team> device = new Net::Team();
+      device->SetDynamicProperty(Tavor::NewDataArray(
+         new Tavor::DynamicProperty(isLinkFirst ? "cables" : "layout", isLinkFirst ? cables : layout),
+         new Tavor::DynamicProperty(isLinkFirst ? "layout" : "cables", isLinkFirst ? layout : cables)));
+      devices->Append(device);
+   }
+   for (auto pass : {PassByStream, PassByDocument}) {
+      const Ref<Any> value = pass(devices);
+      for (int i = 0; i < devices->GetLength(); i++) {
+         std::map<std::string, Net::Team*> properties;
+         const auto* read = Lumarin::NarrowToType<Tavor::DataArray<Net::Team>>(value)->GetAt(i);
+         for (int j = 0; j < 2; j++) {
+            const auto* property = read->GetDynamicProperty()->GetAt(j);
+            properties[property->GetName()] = Lumarin::NarrowToType<Net::Team>(property->GetVal());
+         }
+         EXPECT_EQ(properties["cables"]->GetLeader(), properties["layout"]->GetMembers()->GetAt(0)) << i;
+      }
+   }
+}
+
 TEST(SoapValue, EachItemOfALinkIsLookedUpByItself) {
    const auto newNode = [](const char* key) {
       Ref<Net::Node> node = new Net::Node();

@@ -20,18 +20,19 @@ void LinkTable::AddLink(DataObject* object, DataProperty* property, std::vector<
 }
 
 bool LinkTable::Resolve(std::string& unknownKey) {
-   const Value value = _inner.empty() ? Value{0, 0, 0} : _inner.back();
+   const Place value = _inner.empty() ? Place{0, 0, 0} : _inner.back();
+   EndObject(value);
+   const std::size_t own = _ended.size();
    const auto ownLinkables = _linkables.begin() + value.linkables;
    std::move(ownLinkables, _linkables.end(), std::back_inserter(_ended));
    _linkables.erase(ownLinkables, _linkables.end());
    if (_waiting.size() > value.waiting) {
-      for (; _registered < _ended.size(); _registered++)
-         Register(_ended[_registered]);
+      RegisterEnded();
       const auto ownLinks = _waiting.begin() + value.waiting;
       for (auto link = ownLinks; link != _waiting.end(); ++link)
          for (Item& item : link->items)
-            if (item.object == nullptr && item.target->second.place >= value.ended)
-               item.object = item.target->second.object;
+            if (item.object == nullptr)
+               item.object = item.target->second.place >= own ? item.target->second.object : item.nearest;
       const auto set = [&](const WaitingLink& link) { return Set(link); };
       _waiting.erase(std::remove_if(ownLinks, _waiting.end(), set), _waiting.end());
    }
@@ -48,6 +49,19 @@ bool LinkTable::Resolve(std::string& unknownKey) {
    _registered = 0;
    _targets.clear();
    return true;
+}
+
+void LinkTable::FindNearest(const Place& begin) {
+   RegisterEnded();
+   for (auto link = _waiting.begin() + begin.waiting; link != _waiting.end(); ++link)
+      for (Item& item : link->items)
+         if (item.nearest == nullptr && item.target->second.place >= begin.ended)
+            item.nearest = item.target->second.object;
+}
+
+void LinkTable::RegisterEnded() {
+   for (; _registered < _ended.size(); _registered++)
+      Register(_ended[_registered]);
 }
 
 // No link can name an object that has no text as its key.

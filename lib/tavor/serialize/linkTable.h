@@ -4,7 +4,8 @@
 // in the text: readers note both as they come, and resolve the links at the end of each value.
 //
 // A field of any type holds a value of its own, such as a property of one of many managed objects: its links
-// lead to its own objects if these have the keys, and its objects give way to those around it.
+// lead to its own objects if these have the keys, and its objects give way to those around it. Where several
+// such values have the key, a link out of one gets the nearest: that of the same managed object.
 //
 // Links hold their objects and may lead round in a circle, which nobody would free. So they stand only until
 // the table goes, unless the values have found an owner by then: see `Keep`.
@@ -28,8 +29,20 @@ public:
    // One key, or one for each item of an array.
    void AddLink(DataObject* object, DataProperty* property, std::vector<std::string> keys, bool isSecret);
 
+   // How much there was in each list when a value or an object began.
+   struct Place {
+      std::size_t linkables, ended, waiting;
+   };
+   Place GetPlace() const { return {_linkables.size(), _ended.size(), _waiting.size()}; }
+
+   // For each object that has been read, with the place where it began.
+   void EndObject(const Place& begin) {
+      if (_waiting.size() > begin.waiting && _ended.size() > begin.ended)
+         FindNearest(begin);
+   }
+
    // A value of its own begins; `Resolve` ends it.
-   void BeginInner() { _inner.push_back({_linkables.size(), _ended.size(), _waiting.size()}); }
+   void BeginInner() { _inner.push_back(GetPlace()); }
    // Ends the innermost value: sets its links. Those that lead out of it wait for the value around it. False
    // when there is none and no object has a key; `unknownKey` is then fit for a message. An object of the
    // wrong type throws `TypeMismatchException`.
@@ -53,25 +66,24 @@ private:
    // One for each key of a link.
    struct Item {
       const Targets::value_type* target;
-      DataObject* object = nullptr;  // that of the innermost value that has the key; null until it has ended
+      DataObject* object = nullptr;   // that of the innermost value that has the key; null until it has ended
+      DataObject* nearest = nullptr;  // among those of values within that one: for links that find no other
    };
    struct WaitingLink : Link {
       std::vector<Item> items;
       bool isSecret;
    };
-   // How much there was in each list when a value began.
-   struct Value {
-      std::size_t linkables, ended, waiting;
-   };
 
+   void FindNearest(const Place& begin);
+   void RegisterEnded();
    void Register(Any* value);
    static const Item* FindMissing(const WaitingLink& link);
    bool Set(const WaitingLink& link);
 
-   std::vector<Value> _inner;           // those that are open
+   std::vector<Place> _inner;           // those that are open
    Lumarin::RefVector<Any> _linkables;  // of the open values,
    Lumarin::RefVector<Any> _ended;      // and of the others, in the order in which these ended
-   std::size_t _registered = 0;         // so many of _ended are in _targets: none before the first link
+   std::size_t _registered = 0;         // this many of _ended are in _targets: none before the first link
    Targets _targets;                    // by key
    std::vector<WaitingLink> _waiting;
    std::vector<Link> _set;

@@ -136,6 +136,7 @@ private:
       DataObject* object = Lumarin::NarrowToType<DataObject>(result);
       if (_count)
          _count(object->_GetSize([](unsigned size) { return size; }));
+      const LinkTable::Place place = _links.GetPlace();
       _path.push_back({object, nullptr, {}});
       for (DataProperty* property : dataType->GetProperties()) {
          _path.back().property = property;
@@ -148,6 +149,7 @@ private:
          }
       }
       _path.pop_back();
+      _links.EndObject(place);
    }
 
    // Whether the property has a value.

@@ -74,6 +74,7 @@ bool DataObjectContextHandler::StartContext(std::string&) {
    if (_objectSize == 0)
       _objectSize = _object->_GetSize([](unsigned size) { return size; });
    _factory->GetNotes().objectSize += _objectSize;
+   _place = _factory->GetNotes().links.GetPlace();
    if (_isArray)
       _array.Get().CheckedAppend(_value);
    return true;
@@ -165,6 +166,7 @@ bool DataObjectContextHandler::EndContext(std::string& error) {
    bool isComplete = true;
    while (_next < _slots.size())
       isComplete = SkipProperty(error) && isComplete;
+   _factory->GetNotes().links.EndObject(_place);
    if (_isArray) {
       _value = nullptr;
       _currentType = _declaredType;

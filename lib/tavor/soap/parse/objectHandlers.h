@@ -74,6 +74,7 @@ private:
    std::vector<Slot> _slots;  // one for each property of _slotsType
    DataObjectType* _slotsType = nullptr;
    unsigned _objectSize = 0;                // of one without values; 0 until there is one
+   LinkTable::Place _place;                 // where the object begins
    unsigned _next = 0;                      // the slot that is expected now,
    TypedContextHandler* _reader = nullptr;  // and its handler while it is read
    // Of that property, once asked for: every link within asks, and the answer may take as long as a name is.
