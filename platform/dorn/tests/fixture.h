@@ -46,6 +46,7 @@ private:
 // A shared tree whose host serves the array COMMANDS.
 struct ServedTree {
    static inline const std::string COMMANDS = "/devices/cmd/";
+   static std::string GetEntry(std::uint64_t number) { return COMMANDS + "#" + std::to_string(number) + "/"; }
 
    const std::string tree = ::Test::MakeTreeName();
    const Lumarin::Ref<Lumarin::Dorn::DornSvc> hostSvc = ::Test::ConnectHere(tree, "host");
