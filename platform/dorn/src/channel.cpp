@@ -15,6 +15,7 @@ const std::size_t CHUNK_SIZE = 32 << 10;
 const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
 const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
 const int STAY_MS = 50;
+const char* const HANG_UP = "Dorn hangs up on a connection: %1";
 
 }  // namespace
 
@@ -97,9 +98,7 @@ std::size_t Channel::ReceiveSomeNoLock() {
    const int count = recv(_watcher.GetSocket(), chunk, sizeof chunk, MSG_DONTWAIT);
    bool goesOn = count < 0 && errno == EAGAIN;
    if (count > 0)
-      CallForeign("Dorn hangs up on a connection: %1", [&] {
-         goesOn = TakeInNoLock({chunk, std::size_t(count)});
-      });
+      RunLoopStep([&] { goesOn = TakeInNoLock({chunk, std::size_t(count)}); }, HANG_UP);
    if (!goesOn)
       EndNoLock();
    _isTakingIn = !_input.empty();

@@ -62,6 +62,7 @@ HomeTree::HomeTree()
      _nextNumber(std::max(1LL, System::GetRealTime())) {}
 
 HomeTree& HomeTree::Get(const std::string& name) {
+   const Service::HeldLog heldLog;  // a new tree may complain about a setting
    auto& [lock, trees] = GetLasting<HomeTrees>();
    const std::lock_guard<std::mutex> guard(lock);
    HomeTree*& tree = trees[name];

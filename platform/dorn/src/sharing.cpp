@@ -28,6 +28,7 @@ const long long ACCEPT_PAUSE = 100000;  // microseconds, while the process has n
 const int LEFT_FILES = 8;               // which the look-up of a name needs; the HTTP server leaves more
 const long long LOCK_PAUSE = 1000;
 const long long LONGEST_LOCK = 1000000;
+const char* const REFUSAL = "Dorn cannot take a connection: %1";
 
 // The errors of getpwuid_r after which the user may have a name all the same.
 const int UNANSWERED[] = {EAGAIN, EINTR, EIO, EMFILE, ENFILE, ENOMEM};
@@ -160,9 +161,7 @@ private:
           (recv(socket, opening, sizeof opening, MSG_PEEK | MSG_DONTWAIT) == sizeof opening &&
            opening[LENGTH_SIZE] == Message::JOIN))
          return;
-      CallForeign("Dorn cannot take a connection: %1", [this] {
-         _identity = Identity{GetUserName(_user), _door->path};
-      });
+      CallForeign(REFUSAL, [this] { _identity = Identity{GetUserName(_user), _door->path}; });
    }
    bool OnMessage(Message& message) override {
       if (message.type == Message::JOIN)
@@ -219,7 +218,7 @@ void Door::Accept() {
    const bool hasFile = HasDescriptor(listener, LEFT_FILES);
    FileDescriptor socket(hasFile ? accept4(listener, nullptr, nullptr, SOCK_CLOEXEC) : -1);
    if (socket.IsOpen()) {
-      CallForeign("Dorn cannot take a connection: %1", [&] { Admit(std::move(socket)); });
+      RunLoopStep([&] { Admit(std::move(socket)); }, REFUSAL);
    } else if ((!hasFile || errno != EAGAIN) && !_isClosed) {
       return Insist([this] {
          Ref<System::ScheduledItem> timer;

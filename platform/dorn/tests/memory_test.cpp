@@ -84,6 +84,31 @@ TEST_F(Memory, ThatRunsOutInACallLeavesItsConnectionAllOtherNumbers) {
    EXPECT_GT(count, 5);
 }
 
+TEST_F(Memory, ThatRunsOutInAClientLeavesItsLogSinkTheConnection) {
+   const auto begun = std::make_shared<std::atomic<int>>(0), ended = std::make_shared<std::atomic<int>>(0);
+   int count = 0;
+   do {
+      const Lumarin::Ref<Lumarin::Dorn::DornSvc> guest = ConnectAsGuest(tree);
+      const DornContext client(guest->GetDb());
+      const std::string entry = AddEntry(client, COMMANDS);
+      Lumarin::Service::SetLogSink([=](int, const std::string&, const std::string&) {
+         ++*begun;
+         isSpared = true;
+         Dorn_IsSet(DornContext(guest->GetDb()), entry.c_str());
+         isSpared = false;
+         ++*ended;
+      });
+      successes = count++;
+      failures = 1;
+      host[entry + "note"] = "uplink";
+      Dorn_SetCtxAsync(client);  // leaves it to the network's thread to receive
+      ASSERT_TRUE(Eventually([&] { return failures < 1 || client.IsSet(entry + "note"); }));
+      ASSERT_TRUE(Eventually([&] { return *begun == *ended; })) << count;
+   } while (failures.exchange(0) < 1);
+   EXPECT_TRUE(Eventually([&] { return *ended > 0; }));
+   Lumarin::Service::SetLogSink({});
+}
+
 TEST_F(Memory, ThatRunsOutInACommitHidesNoChangeFromWhoWatches) {
    const auto told = std::make_shared<std::atomic<int>>(-1);
    bool hasFailed = true;

@@ -319,6 +319,22 @@ TEST_F(Tree, ACallbackLivesUntilUnregisteredAndWhatItThrowsIsLogged) {
    EXPECT_THAT(sameElsewhere.Take(2), UnorderedElementsAre("1 /firmware/", "2 /firmware/"));
 }
 
+TEST(Trees, ALogSinkMayWriteToATree) {
+   const ScopedSetting wrong("dorn/entryLifetimeMS", -1);
+   const auto written = std::make_shared<Event>();
+   const std::string tree = MakeTreeName(), logTree = MakeTreeName();
+   Lumarin::Service::SetLogSink([=](int, const std::string&, const std::string& text) {
+      DornContext{ConnectHere(logTree)->GetDb()}["/line"] = text;
+      written->Report();
+   });
+   std::thread([tree] { ConnectHere(tree); }).detach();
+   const bool isWritten = written->Wait();
+   Lumarin::Service::SetLogSink({});
+   ASSERT_TRUE(isWritten);
+   EXPECT_THAT(Read(DornContext(ConnectHere(logTree)->GetDb()), "/line"),
+               testing::HasSubstr("entryLifetimeMS"));
+}
+
 TEST_F(Tree, ErrorsNameThePathAndTheValue) {
    const auto describe = [](const std::function<void()>& action) {
       try {

@@ -58,11 +58,10 @@ boost::asio::io_context& GetIoContext() {
    return *loops[next++ % loops.size()];
 }
 
-void ReportLoopError(const char* error) {
-   const auto report = [error] {
-      QueuePoolWork([text = std::string(error)] {
-         LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error,
-                     "Unhandled exception in an event loop: %1", text);
+void ReportLoopError(const char* error, const char* format) {
+   const auto report = [=] {
+      QueuePoolWork([format, text = std::string(error)] {
+         LUMARIN_LOG(Service::GetDefaultLogger(), Service::Logger::Error, format, text);
       });
    };
    ContainExceptions(report, [](const char*) {});

@@ -19,13 +19,16 @@ namespace Lumarin {
 // can run out of memory ends its own connection when it does.
 boost::asio::io_context& GetIoContext();
 
-// Says in the log what a loop has survived, from a pool thread: log sinks may block.
-void ReportLoopError(const char* error);
+inline constexpr const char* LOOP_ERROR = "Unhandled exception in an event loop: %1";
 
-// Runs one step of an event loop, which goes on whatever the step throws.
+// Says in the log what a loop has survived, from a pool thread: log sinks may block.
+void ReportLoopError(const char* error, const char* format = LOOP_ERROR);
+
+// Runs one step of an event loop, which goes on whatever the step throws. It does for a step under a lock
+// too: the log sink may want that lock.
 template<class F>
-void RunLoopStep(const F& step) {
-   ContainExceptions(step, ReportLoopError);
+void RunLoopStep(const F& step, const char* format = LOOP_ERROR) {
+   ContainExceptions(step, [format](const char* error) { ReportLoopError(error, format); });
 }
 
 }  // namespace Lumarin
