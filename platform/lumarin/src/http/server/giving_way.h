@@ -65,8 +65,8 @@ inline long long GetNeeded(Shortage what, long long clients, long long bytes, lo
    return bytes <= ceiling ? 0 : bytes - ceiling + ceiling / 64;
 }
 
-// Whether a client that holds `own` bytes of `all` must go itself, whoever else does. What is above the
-// ceiling may be about to be freed, but no more than half of it again.
+// Whether a client that holds `own` bytes of `all` must go itself, whoever else does. Up to half the ceiling
+// more may be about to be freed.
 inline bool IsTooMuch(long long own, long long all, long long ceiling) {
    return own > ceiling / 64 && all > ceiling + ceiling / 2;
 }
