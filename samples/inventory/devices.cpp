@@ -102,7 +102,7 @@ private:
       _RecordAssign(CheckedPropertyPath("task"));
    }
 
-   const Ref<Tavor::AdapterServer> _server;  // calls still run when the process-wide one is taken away
+   const Ref<Tavor::AdapterServer> _server;
    const Ref<Inventory::DeviceSpec> _spec;
    std::string _firmware = "1.0";
    Ref<UpdateTask> _lastTask;  // clients can ask it until the next one begins

@@ -101,7 +101,6 @@ int main(int argc, char** argv) try {
       database->Stop();
    browser->Stop();
    soap->Stop();
-   Tavor::SetAdapterServer(nullptr);
 } catch (const std::exception& error) {
    std::cerr << "inventory [PORT [SOCKET]]: " << error.what() << "\n";
    return 1;

@@ -259,7 +259,6 @@ int main(int, char** argv) try {
       Round(trial, version, socket->GetPort(), 1).Run();
    }
    adapter->Stop();
-   Tavor::SetAdapterServer(nullptr);
    return sFailures != 0;
 } catch (const std::exception& e) {
    std::cout << "failed: " << e.what() << "\n";
