@@ -1,4 +1,4 @@
-// Who may do what, and in which language he hears that he may not.
+// Who may do what, and the language in which callers hear that they may not.
 
 #include <lumarin/app.h>
 #include <lumarin/string_util.h>

@@ -10,11 +10,11 @@
 // Registers the object that clients begin with, and gives its reference.
 Lumarin::Ref<Tavor::MoRef> ServeDevices(Tavor::AdapterServer* server);
 
-// From now on everybody may read; who has logged in may also watch, and do all else. Faults come in the
-// caller's language.
+// From now on everybody may read. Whoever has logged in may also watch, and do everything else. Faults come
+// in the caller's language.
 void GuardServer(Tavor::AdapterServer* server);
 
-// The one user. His password is made anew at each start.
+// The only user. The password is made anew at each start.
 inline const std::string USER = "demo";
 const std::string& GetPassword();
 

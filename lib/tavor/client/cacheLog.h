@@ -13,7 +13,7 @@ Lumarin::Service::Logger* GetPropCacheLogger();
 // A value of the object's property that `path` begins with, unless it is a secret.
 Lumarin::PrintFormatter PrintProperty(MoRef* object, const PropertyPath& path, Any* value);
 
-// The change without its secret. By itself it doesn't tell whose property it is about.
+// The change without its secret. By itself a change doesn't tell which object it is about.
 std::string ShowChange(MoRef* object, Core::PropertyCollector::Change* change);
 
 const std::string& GetOpTag(Core::PropertyCollector::Change* change);

@@ -91,7 +91,7 @@ private:
    boost::unordered_flat_map<Any*, Any*> _copies;  // by their originals
 };
 
-// Links that lead out of the value go with it. Nobody follows them here: what they lead to may be another's.
+// Links that lead out of the value are unset too, but not followed: they may lead into another value.
 void UnsetLinksUnlessHeld(Any* value) {
    struct Known {
       int references = 0;  // from here and from within the value
@@ -110,7 +110,7 @@ void UnsetLinksUnlessHeld(Any* value) {
       ForEachPart(holder, [&](DataProperty* property, Any* part) {
          const bool isArray = KnownCast<DataArrayBase>(part) != nullptr;
          if (!isArray && KnownCast<DataObject>(part) == nullptr)
-            return;  // who holds it comes no further
+            return;  // it has no parts
          Known& known = objects[part];
          ++known.references;
          if (property == nullptr || !property->IsLink()) {

@@ -61,9 +61,9 @@ public:
    }
 };
 
-// The method finds the thread as it would find one of the pool's.
+// To the method, this thread looks like one of the pool's.
 void RunOnThisThread(DirectAdapterServer* server, Activation* activation) {
-   ForceRootOnStack processIdentity;  // needs the caller's activation at both its ends
+   ForceRootOnStack processIdentity;  // needs the caller's activation to begin and to end
    {
       const ActivationScope noActivation(nullptr);
       const NoThreadContextScope noContext;
@@ -138,7 +138,7 @@ public:
 private:
    class SessionImpl : public Lumarin::SessionMixin, public Lumarin::ObjectImpl {};
 
-   // Holds what the call needs, whoever closes the adapter meanwhile.
+   // Holds what the call needs, also when the adapter is closed meanwhile.
    struct Call {
       Ref<AdapterServer> server;
       Ref<Activation> activation;
@@ -175,7 +175,7 @@ private:
    }
 
    const bool _closeSession;
-   DirectAdapterServer* const _direct;  // the server, if it is such a one; for who holds a Call
+   DirectAdapterServer* const _direct;  // the server, if it is of this class; used only while a Call holds it
    std::mutex _lock;
    Ref<AdapterServer> _adapterServer;  // guarded by _lock; null once closed
    Ref<Lumarin::Session> _session;     // the same

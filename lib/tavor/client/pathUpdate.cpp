@@ -34,7 +34,7 @@ std::string DescribeMissingItem(const ArrayStep& step, Type* itemType) {
    return MessageFormatter::ASPrint(format, step.GetKeyText());
 }
 
-// Whether the object stands in the value, at most so many levels deep. Where links lead doesn't count.
+// Whether the object stands in the value, at most `levels` deep. Where links lead doesn't count.
 bool IsWithin(Any* value, DataObject* object, int levels) {
    bool isWithin = value == object;
    if (!isWithin && levels > 0)
@@ -167,8 +167,8 @@ Any* PathWalk::FollowLink(const std::string& key) {
    return found->second.object;
 }
 
-// A link may have led into another value, and nobody knows here how deep an object lies there. So nothing
-// that has parts is hung below it.
+// A link may have led into another value, where this walk can't tell how deep an object lies. So nothing that
+// has parts is hung below it.
 void PathWalk::CheckDepth() const {
    const bool hasParts =
       KnownCast<DataObject>(_value) != nullptr || KnownCast<DataArrayBase>(_value) != nullptr;
@@ -176,7 +176,7 @@ void PathWalk::CheckDepth() const {
       RefusePath(_path);
 }
 
-// Null when nobody has asked for them yet.
+// Null when no change has followed a text link in the value yet.
 LinkTargets* PathWalk::FindTargetsToUpdate() const {
    if (_behindLink != nullptr)
       _targets.clear();  // the change may be in any of the values
@@ -197,7 +197,7 @@ void PathWalk::UpdateTargets(Any* old, Any* part, DataField* field) const {
       targets->emplace_hint(targets->lower_bound(key), key, target);
    };
    if (!ForEachLinkable(part, field, _levels - 1, note))
-      _targets.erase(_root);  // who follows a link next is refused
+      _targets.erase(_root);  // the next change that follows a link is refused
 }
 
 void PathWalk::UpdateTargetKey(DataObject* target, const std::string& oldKey) const {

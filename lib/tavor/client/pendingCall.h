@@ -24,10 +24,10 @@ void StartCall(const Lumarin::Ref<Call>& call, Lumarin::Ref<Lumarin::System::Sch
    }
 }
 
-// An asynchronous call, and its caller's handle. What ends the call and Cancel race for it: who claims it
-// completes it, and nobody else touches it from then on.
+// An asynchronous call, and its caller's handle. Its outcome and Cancel race for it: the first that claims
+// the call completes it, and the other leaves it alone.
 //
-// A SOAP call is no such one: there the HTTP request ends once (soapScheduledItem.h).
+// SOAP calls don't need this, since an HTTP request ends only once (soapScheduledItem.h).
 class PendingCall : public Lumarin::System::ScheduledItemMixin, public Lumarin::ObjectImpl {
 public:
    explicit PendingCall(const InvokeCompletion& completion) : _completion(completion) {}
@@ -53,7 +53,7 @@ public:
 protected:
    bool Claim() { return !_isClaimed.exchange(true); }
 
-   // For who has claimed it. Either may be null.
+   // Once, after a successful Claim. Either may be null.
    void Complete(MethodFault* fault, Any* result) {
       LetGo();
       const InvokeCompletion completion = std::move(_completion);

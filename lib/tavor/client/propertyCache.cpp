@@ -31,7 +31,7 @@ struct Cached {
    }
 
    Ref<Any> value;                  // null for a property that is known to be unset
-   std::optional<bool> holdsLinks;  // once somebody has asked for a copy
+   std::optional<bool> holdsLinks;  // set by the first request for a copy
 };
 typedef boost::unordered_map<std::string, Cached> Properties;  // by name
 
@@ -46,7 +46,7 @@ public:
          Commit();
    }
 
-   // For a change that is no news: nobody needs its value.
+   // For a change that changes nothing: its value isn't needed any more.
    void Remove(int index) {
       TakeOut(index);
       _unneeded.push_back(_changes->GetAt(index)->GetVal());

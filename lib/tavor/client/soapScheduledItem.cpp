@@ -12,7 +12,7 @@ SoapScheduledItemImpl::SoapScheduledItemImpl(SoapStubAdapterImpl* adapter, SoapC
 }
 
 void SoapScheduledItemImpl::SendRequest(SoapStubAdapterImpl* adapter, const OutgoingCall& call) {
-   const Ref<MoRef> target(call.target);  // the completion may release the stub, whose it is
+   const Ref<MoRef> target(call.target);  // the stub's, which the completion may release
    Ref<Http::PendingRequestItem> sent;
    try {
       const Ref<Http::ClientRequest> request = _codec->WriteSoapRequest(call);

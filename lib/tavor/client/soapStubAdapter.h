@@ -100,8 +100,8 @@ public:
 private:
    enum class Ping { initial, active, disabled };  // initial: none was answered yet
 
-   // The lock, for whoever changes the state. What is logged waits until it is released. It holds the adapter
-   // too: a timer that is dropped under the lock may have the last other reference.
+   // Holds the lock while the state changes. What is logged waits until the lock is released. It holds the
+   // adapter too: a timer that is dropped under the lock may have the last other reference.
    class StateChange {
    public:
       explicit StateChange(SoapStubAdapterImpl* adapter) : _adapter(adapter), _lock(adapter) {

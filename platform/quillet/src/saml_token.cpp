@@ -34,7 +34,7 @@ QName GetSignatureName(const char* local) {
    return QName(Lumarin::Xml::Security::SIGNATURE_NAMESPACE, local);
 }
 
-// An attribute of an element that may be missing itself.
+// An attribute of an element. Either may be missing.
 std::string GetAttribute(const ElementNode* element, const char* name) {
    std::string value;
    if (element)
@@ -58,7 +58,7 @@ private:
    const int _confirmationType;
 };
 
-// Whether the element and all below it are. There may be many, which get no wrappers here.
+// Whether the element and all below it are parts of signatures. There may be many, so they get no wrappers.
 bool IsOfSignatures(const ElementNode* element) {
    const auto* ns = reinterpret_cast<const xmlChar*>(Lumarin::Xml::Security::SIGNATURE_NAMESPACE);
    const xmlNodePtr top = GetTreeNode(element);

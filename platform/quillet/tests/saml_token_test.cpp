@@ -107,7 +107,7 @@ TEST(SamlToken, IsHandedOnWithAllThatWasSigned) {
             ASSERT_EQ(GetRefusal(text, trusted), "") << isOfAssertion << isOfSignature << hop;
             text = Read(text, trusted)->GetXml();
          }
-         // What only the signature's part declares, nobody has signed for the assertion.
+         // What is declared only for the signature's own part is not signed for the assertion.
          EXPECT_EQ(text.find(xs) < text.find("<ds:SignedInfo"), isOfAssertion);
       }
 }

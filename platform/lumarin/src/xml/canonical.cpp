@@ -61,7 +61,7 @@ private:
    const xmlNode* const _part;
    const Prefixes* const _partPrefixes;  // null when the part is left out
    std::set<std::string_view> _inclusive;
-   Declarations _inForce = {{"", NO_NAMESPACE}, {"xml", XML_XML_NAMESPACE}};  // where the text ends
+   Declarations _inForce = {{"", NO_NAMESPACE}, {"xml", XML_XML_NAMESPACE}};  // where the text ends so far
    std::size_t _names = 0, _used = 0;  // how many names, and the length of their namespaces
    std::string _text;
 };

@@ -195,7 +195,7 @@ bool SignatureImpl::Verify(KeyInfoResolver* resolver, const std::set<std::string
    }
 }
 
-// The key comes before the digests: nobody else can make us digest much.
+// The key is checked before the digests, so that only accepted signers can make us digest much.
 void SignatureImpl::Check(KeyInfoResolver* resolver, const std::set<std::string>& requiredUris) const {
    SignatureReader reader(_element);
    std::set<std::string> missing = requiredUris;

@@ -19,8 +19,8 @@ const char SIGNATURE_NAMESPACE[] = "http://www.w3.org/2000/09/xmldsig#";
 
 namespace {
 
-// What is signed is put into its canonical form before we know by whom. The limits are far beyond real
-// signatures.
+// SignedInfo is put into its canonical form before we know whether a trusted key has signed it. The limits
+// are far beyond real signatures.
 const int MAX_NAMES = 10000;
 const std::size_t MAX_PREFIXES = 100;
 

@@ -7,7 +7,7 @@
 
 #include "crypto_keys.h"
 
-// Signatures taken apart, for those who decide what a signature must look like.
+// Takes signatures apart. The code that uses this decides what a signature must look like.
 
 namespace Lumarin {
 namespace Xml {
@@ -30,8 +30,8 @@ public:
 typedef std::vector<std::string> Prefixes;
 
 // The exclusive canonical form of an element in its document, without comments. The prefixes are declared
-// even where nothing uses them. `part`, an element below it or null, has prefixes of its own; without any
-// list it is left out.
+// even where nothing uses them. `part` is an element below it, or null. It has a list of prefixes of its own;
+// if that is null, the part is left out.
 std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
                              const ElementNode* part = nullptr, const Prefixes* partPrefixes = nullptr);
 

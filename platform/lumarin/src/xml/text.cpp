@@ -14,7 +14,7 @@ namespace Xml {
 
 namespace {
 
-// Texts on the way get no wrapper: one takes as much memory as a short text.
+// Texts on the way get no wrappers, which would take as much memory as short texts themselves.
 ElementNode* SkipToElement(const Node* neighbour, xmlNodePtr node) {
    while (node && node->type != XML_ELEMENT_NODE)
       node = node->next;

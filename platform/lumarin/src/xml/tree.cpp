@@ -18,7 +18,7 @@ struct XmlFree {
 };
 using XmlText = std::unique_ptr<xmlChar, XmlFree>;
 
-// The name of an element or attribute. libxml2 leaves a prefix that nobody declared inside the local name;
+// The name of an element or attribute. libxml2 leaves a prefix that isn't declared inside the local name;
 // here it looks like any other prefix.
 struct WrittenName {
    const xmlChar* ns = nullptr;  // not measured: it may be long, and each element has one
@@ -162,7 +162,7 @@ public:
    void AppendChild(Node* child) override;
 
 private:
-   // The first element from `node` on, among its siblings, whose name suits.
+   // The first element whose name suits, from `node` on among its siblings.
    template<class F>
    ElementNode* FindElement(xmlNodePtr node, F suits) const;
    template<class F>

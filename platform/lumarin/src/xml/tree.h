@@ -30,7 +30,7 @@ void WrapDocument(xmlDocPtr document, Ref<Node>& out);
 // Throws InvalidArgumentException for null and for a node of another maker.
 xmlNodePtr GetTreeNode(const Node* node);
 
-// The element of the same document that stands for libxml2's.
+// The wrapper of libxml2's element. The neighbour is any node of the same document.
 ElementNode* WrapElement(const Node* neighbour, xmlNodePtr element);
 
 std::string GetValue(const xmlAttr* attribute);

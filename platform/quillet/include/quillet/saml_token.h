@@ -13,7 +13,8 @@
 
 namespace LUMARIN_PUBLIC Quillet {
 
-// A client's host derives its own from what the service gave it. Tokens do not change, so any thread may ask.
+// A program that calls with a token derives a class for it, which gives what the service issued. Tokens do
+// not change, so any thread may ask.
 class SamlToken {
 public:
    virtual ~SamlToken() {}
@@ -24,11 +25,11 @@ public:
    //
    //    document->GetRootElement()->FindChild("Subject")->FindChild("NameID")     // each may be null
    //
-   // Never search the text for a name. Nobody has signed the key information of the signature, and the holder
-   // of the token can write there what he likes.
+   // Never search the text for a name. The key information of the signature isn't signed itself, and whoever
+   // holds the token can write anything there.
    virtual std::string GetXml() const = 0;
 
-   // 1 when the sender must prove to hold the key that the assertion names, 0 for any other confirmation.
+   // 1 when the sender must prove that it holds the key in the assertion, 0 for any other confirmation.
    virtual int GetConfirmationType() const = 0;
 };
 

@@ -104,7 +104,7 @@ private:
    ClientExchange::Traits _traits;
 };
 
-// The object as the class that is made here. Throws for null, and for an implementation of somebody else's.
+// The object as the class that this library makes. Throws for null, and for any other implementation.
 template<class T, class Interface>
 T* GetOwn(Interface* object, const char* name) {
    T* const own = CastToFinalClass<T>(object);

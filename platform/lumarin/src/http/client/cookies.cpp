@@ -29,8 +29,8 @@ struct Cookie {
    long long end = NEVER;
 };
 
-// "Thu, 01 Jan 1970 00:00:00 GMT" and the older forms: the parts are told by their looks,
-// not by their places.
+// "Thu, 01 Jan 1970 00:00:00 GMT" and the older forms: each part is known by its form,
+// not by its place.
 std::optional<long long> ParseDate(std::string text) {
    std::replace_if(
       text.begin(), text.end(), [](char c) { return c == '-' || c == ','; }, ' ');

@@ -18,7 +18,7 @@ const int MOST_READS_IN_A_ROW = 16;  // then other connections have their turn
 
 std::atomic<unsigned long long> lastNumber{0};
 
-// Made while there is some. Exit handlers may still need it.
+// Made while there is memory, and never freed: exit handlers may still need it.
 const std::shared_ptr<Exception>& outOfMemory =
    *new std::shared_ptr<Exception>(new InternalErrorException("Out of memory"));
 
@@ -203,7 +203,7 @@ void ClientExchange::Send() {
       return _connection->SetInterest(SocketInterest::Room);
    _phase = Phase::Receiving;
    std::string().swap(_text);
-   // A thread that waits already sleeps until the end; one that is still to come will read.
+   // A thread that already waits sleeps until the end; one that is still to come reads the answer itself.
    _connection->SetInterest(_traits.willBeAwaited && !_isAwaited ? SocketInterest::End
                                                                  : SocketInterest::Input);
 }
@@ -277,7 +277,7 @@ void ClientExchange::Wait(long long timeout, Ref<ClientResponse>& response) {
    response = _response;
 }
 
-// Spares the answer its way through another thread. Whoever ends the exchange meanwhile closes the
+// Spares the answer its way through another thread. If another one ends the exchange meanwhile, it closes the
 // connection, which wakes this one.
 void ClientExchange::ReadHere(const Deadline& deadline, Lock& lock) {
    const Ref<ClientConnection> connection = _connection;
@@ -296,7 +296,8 @@ void ClientExchange::Run() {
    Report();
 }
 
-// Whoever comes first does it. Nobody returns before the cookies are stored: their next request needs them.
+// The first thread that comes does it. None returns before the cookies are stored: its next request needs
+// them.
 void ClientExchange::Report() {
    Lock lock(_reportLock);
    const Ref<CookieStore> cookies = std::move(_cookies);

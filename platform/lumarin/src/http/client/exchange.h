@@ -20,7 +20,7 @@ namespace Http {
 //
 // - Every step runs in Advance, under the lock, and none blocks. The first outcome ends the exchange.
 // - Connection and place go back before anybody hears of the outcome, so the next request finds them.
-// - Once it is under way, whatever runs out of memory ends the exchange: that alone takes none.
+// - Once it is under way, a step that runs out of memory ends the exchange. To end it takes no memory.
 // - Others' code (the cookie store, `done`, and their destructors) runs only in Report: on a thread that
 //   waits, else on the pool.
 class ClientExchange : public virtual PendingRequestItem,

@@ -42,7 +42,7 @@ private:
    ReceivedResponse _response;
    std::unique_ptr<Message> _message;  // null until a whole head is there
    std::string _rest;                  // of earlier input, not taken yet
-   std::size_t _searched = 0;          // so much of it holds no end of the head
+   std::size_t _searched = 0;          // this many of its bytes hold no end of the head
 };
 
 }  // namespace Http

@@ -74,8 +74,8 @@ void ConnectionPool::StopWaiting(ConnectionUser* user) {
    _waiting.erase(user->GetNumber());
 }
 
-// The one that this thread has left, if it is among the latest: both ends still have it at hand. Else the
-// latest, so that those beyond the need expire.
+// The connection that this thread has used last, if it is among the latest: the processors of both ends still
+// have its data at hand. Else the latest, so that connections that aren't needed any more expire.
 ClientConnection& ConnectionPool::ChooseIdleNoLock(Route& route) {
    int looks = 0;
    for (auto idle = route._idle.rbegin(); idle != route._idle.rend() && looks < MOST_LOOKS; ++idle, ++looks)

@@ -13,7 +13,7 @@
 #include "socket_watch.h"
 #include "tcp_connection_spec.h"
 
-// The connections of HTTP clients, and who may have one.
+// The connections of HTTP clients, and which request may have one.
 //
 // A request takes a place in its pool, with a connection that was kept or with leave to open one, and gives
 // both back when it ends. What must stay true:
@@ -40,7 +40,7 @@ public:
    virtual void OnTurn(ClientConnection* kept) = 0;
 };
 
-// A socket that never blocks. Whoever has it, request or pool, calls it under their own lock.
+// A socket that never blocks. The request or the pool that has it calls it under its own lock.
 class ClientConnection : public virtual SocketListener, public ObjectImpl {
 public:
    // Watched for input or room from now on, until Close.
@@ -49,7 +49,7 @@ public:
    // Stays open while the object lives, so that a thread may wait on it without a lock.
    int GetSocket() const { return _socket.Get(); }
 
-   // Who hears of the socket's news; for null the pool.
+   // The user hears of the socket's news. Without one (null), the pool does.
    void SetUser(ConnectionUser* user);
    SocketInterest GetInterest() const { return _interest; }
    void SetInterest(SocketInterest interest);
@@ -57,7 +57,7 @@ public:
    // Whether the server has neither closed it nor sent anything.
    bool IsQuiet() const;
 
-   // Wakes who waits on the socket. May release the last reference.
+   // Wakes a thread that waits on the socket. May release the last reference.
    void Close();
 
    void OnSocketEvent() override;
@@ -73,7 +73,7 @@ private:
    const unsigned _resets;  // of the route, when it was opened
    SocketInterest _interest = SocketInterest::Room;
    Deadline _idleEnd = Deadline::ForTimeout(-1);
-   pthread_t _lastThread = {};  // that gave it back
+   pthread_t _lastThread = {};  // the one that gave it back
    std::mutex _lock;
    Ref<ConnectionUser> _user;  // guarded by _lock
 };

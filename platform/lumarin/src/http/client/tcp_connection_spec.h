@@ -27,7 +27,7 @@ public:
    const Addresses& GetFixedAddresses() const { return _fixed; }
 
    // Calls `done` later, on a thread that is started for it: the system's look-up blocks, and the pool's
-   // threads may all be waiting for its result. Who asks while one is under way shares it.
+   // threads may all be waiting for its result. All that ask while one is under way share it.
    void LookUp(const LookUpDone& done);
 
 private:
