@@ -131,7 +131,8 @@ public:
 
 void CreateDefaultAdapterServer(Lumarin::Ref<AdapterServer>& out);
 
-// The process-wide server. Null takes it away; a second one is installed only after that.
+// The process-wide server. Null takes it away; a second one is installed only after that. A host that ends
+// leaves it installed: the last answers to watchers need it.
 void SetAdapterServer(AdapterServer* server);
 AdapterServer* GetAdapterServer();
 
