@@ -33,8 +33,7 @@ class CanonicalWriter {
 public:
    CanonicalWriter(const xmlNode* part, const Prefixes* partPrefixes)
       : _part(part), _partPrefixes(partPrefixes) {
-      // A text with its part will stand in other documents, perhaps below a default namespace.
-      if (_partPrefixes)
+      if (_partPrefixes)  // the text will stand in other documents, perhaps below a default namespace
          _inForce[""] = UNKNOWN_NAMESPACE;
    }
    std::string Write(const xmlNode* top, const Prefixes& inclusive) {

@@ -31,7 +31,8 @@ typedef std::vector<std::string> Prefixes;
 
 // The exclusive canonical form of an element in its document, without comments. The prefixes are declared
 // even where nothing uses them. `part` is an element below it, or null. It has a list of prefixes of its own;
-// if that is null, the part is left out.
+// if that is null, the part is left out. With the part, the text may stand in another document, also below a
+// default namespace.
 std::string GetCanonicalForm(const ElementNode* element, const Prefixes& prefixes,
                              const ElementNode* part = nullptr, const Prefixes* partPrefixes = nullptr);
 
