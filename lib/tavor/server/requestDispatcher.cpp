@@ -103,8 +103,13 @@ bool RequestDispatcher::SelectVersion() {
    auto found = _parsed.versionUris.find(_parsed.bodyNamespace);
    if (found != _parsed.versionUris.end())
       versionUri.Set(found->second);
-   if (!_selectVersion(versionUri, _parsed.bodyNamespace, _request, _envelopeHandler, _error))
+   if (!_selectVersion(versionUri, _parsed.bodyNamespace, _request, _envelopeHandler, _error)) {
+      // One line, before the parser adds where it was: new clients that wait for this host's upgrade ask
+      // again and again.
+      LUMARIN_LOG(_logger, Logger::Error, "%1", _error);
+      _isErrorLogged = true;
       return false;
+   }
    _parsed.version = _envelopeHandler->GetVersion();
    _response = new SoapActivationResponseImpl(_parsed.version, _reply, _logger, _session,
                                               _parsed.requestContext, _envelopeHandler->GetServerGuid());
@@ -154,10 +159,8 @@ void RequestDispatcher::AbortRequest(const std::string& reason) {
 }
 
 void RequestDispatcher::InvalidClientRequest() {
-   // New clients that wait for this host's upgrade call again and again. For them a single line is enough.
-   const bool isVersionRefused = _response == nullptr && !_parsed.bodyNamespace.empty();
-   LUMARIN_LOG(_logger, Logger::Error, "%1",
-               isVersionRefused ? _error.substr(0, _error.find("\n\nwhile parsing")) : _error);
+   if (!_isErrorLogged)
+      LUMARIN_LOG(_logger, Logger::Error, "%1", _error);
    if (_response != nullptr) {
       Lumarin::Ref<Fault::InvalidRequest> fault(new Fault::InvalidRequest());
       fault->SetMsg(_error);

@@ -72,6 +72,7 @@ private:
    long long _bytesRead = 0;
    long long _countedSize = 0;  // of the objects
    std::string _error;
+   bool _isErrorLogged = false;
 };
 
 }  // namespace Tavor
