@@ -13,7 +13,7 @@ namespace {
 // Ends a rendering that has written enough.
 class StopVisiting {};
 
-// Passes on so many characters, then throws.
+// Passes on as many characters as the limit allows, then throws.
 class ThrowingTruncatingWriter : public virtual Lumarin::Writer, public Lumarin::ObjectImpl {
 public:
    ThrowingTruncatingWriter(Lumarin::Writer* out, int limit) : _out(out), _limit(limit), _written(0) {}

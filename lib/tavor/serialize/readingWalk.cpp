@@ -52,7 +52,7 @@ private:
    struct Step {
       Lumarin::Ref<DataObject> object;
       DataProperty* property;
-      std::optional<SecretScope> scope;  // of the property, once asked for: every link within asks
+      std::optional<SecretScope> scope;  // of the property; kept, since each link within it asks
    };
 
    bool IsInSecret() {

@@ -9,7 +9,8 @@
 // - a pair of a name and a value (`KeyAnyValue`, `DynamicProperty`, a collector's `Change`, `SoapArgument`)
 //   whose name says so, or is the path of a secret in the managed object that the pair tells about.
 //
-// Who shows one parameter or property asks `IsSecretField`; who goes into values carries a `SecretScope`.
+// Code that shows one parameter or property asks `IsSecretField`; code that goes into values carries a
+// `SecretScope`.
 
 #include <string>
 
@@ -30,8 +31,8 @@ bool NamesSecret(const std::string& name);
 // Of a field, parameter, result or managed property; a getter's result is its property. False for null.
 bool IsSecretField(DataField* field);
 
-// Whether a property path leads to a secret or into one. So does a path that goes on where the declared types
-// end, into a subtype or an any: nobody can tell.
+// Whether a property path leads to a secret or into one. A path counts as one if it goes on where the
+// declared types end, into a subtype or an any: it might lead to a secret.
 bool IsSecretPath(ManagedObjectType* type, const std::string& path);
 
 // What the rule says about one place in a value. The items of an array stand in the array's scope.

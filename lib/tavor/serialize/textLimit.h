@@ -9,8 +9,8 @@
 
 namespace Tavor {
 
-// Counts the text that a value becomes besides its own, where each part of it has the path to it, and where
-// links are written as what they lead to. A short request could make endlessly much of that.
+// Counts the text that a value takes beyond its own: each part repeats the path to it, and a link is written
+// as the whole object that it leads to. Without a limit, a short request could make gigabytes of that.
 class TextLimit {
 public:
    static const unsigned long long FREE = 200000000;

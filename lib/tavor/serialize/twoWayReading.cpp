@@ -24,7 +24,7 @@
 namespace Tavor {
 namespace {
 
-// Counts come from outside: room is made for so many items at most before they are read.
+// Counts come from outside: before any item is read, there is room for this many at most.
 const int MAX_RESERVE = 4096;
 
 class Deserializer {

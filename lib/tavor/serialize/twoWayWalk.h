@@ -13,7 +13,7 @@ namespace Tavor {
 // read back, and so comes to an end where links lead round in a circle.
 class WalkLimits {
 public:
-   // So many items of arrays may be absent: a short text must not become a huge value.
+   // This many items of arrays may be absent: a short text must not become a huge value.
    static constexpr int MAX_ABSENT_ITEMS = 100000;
 
    explicit WalkLimits(int mostAbsentItems = MAX_ABSENT_ITEMS) : _mostAbsentItems(mostAbsentItems) {}

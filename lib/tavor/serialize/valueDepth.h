@@ -6,8 +6,8 @@
 
 namespace Tavor {
 
-// How deeply the values may be nested that are read from outside. Real ones stay far below; and reading,
-// comparing and releasing a value take stack for each level.
+// How deeply values from outside may be nested. Real ones stay far below; and reading, comparing and
+// releasing a value take stack for each level.
 const int MAX_VALUE_DEPTH = 200;
 
 // One level of a value that is being read, while it lives.

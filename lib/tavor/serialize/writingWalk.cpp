@@ -160,8 +160,8 @@ private:
       Open(value, place, declared.kind, static_cast<int>(properties.size())).properties = properties.data();
    }
 
-   // A value that holds itself would fill the stack with the same round again and again. Then, within two
-   // rounds, the value that is opened stands halfway down.
+   // A value that holds itself would be opened again and again, for ever. That shows soon: it then also
+   // stands halfway down the stack.
    Container& Open(Any* value, const Place& place, Type::Kind kind, int count) {
       if (!_open.empty() && _open[_open.size() / 2].value == value && !place.IsLink())
          throw Lumarin::InvalidArgumentException("a value of type " + value->_GetType()->GetName() +

@@ -13,8 +13,8 @@ namespace Tavor {
 // The first text in an element; "" when there is none.
 std::string GetElementText(const Lumarin::Xml::ElementNode* element);
 
-// Whether the reader has taken all that stands below `top`, texts too. What a document has beyond the fields
-// of its values is passed over, so who reads what people type asks.
+// Whether the reader has taken all that stands below `top`, texts too. It passes over what belongs to no
+// field, so ask this where people have typed the document: they may have mistyped a name.
 bool HasReadAll(SoapDeserializationVistor* reader, const Lumarin::Xml::Node* top);
 
 }  // namespace Tavor

@@ -1,6 +1,6 @@
 #pragma once
 
-// The envelope of a message, for those who write its body themselves.
+// The envelope of a message, for code that writes the body itself.
 
 #include <lumarin/stream.h>
 

@@ -105,7 +105,7 @@ private:
    }
 
    static DynamicDataObjectMixin& GetValues(DataObject* object) {
-      if (typeid(*object) == typeid(DynamicDataObject))  // which is seen quickly, and mostly so
+      if (typeid(*object) == typeid(DynamicDataObject))  // true for most, and quick to find out
          return *static_cast<DynamicDataObject*>(object);
       if (DynamicDataObjectMixin* values = dynamic_cast<DynamicDataObjectMixin*>(object))
          return *values;

@@ -21,7 +21,7 @@ const char* const sArraySuffix = "[]";
 
 namespace {
 
-// Built-in types are made while the map is, and want to know it then: so it is no member.
+// No member of the map, because the built-in types ask for it while the map is still being made.
 std::atomic<bool> sStaticTypesFinalized(false);
 
 class TypeMapImpl : public virtual TypeMap, public Lumarin::Uncounted<> {

@@ -29,8 +29,8 @@ bool AreEqual(Any* a, Any* b, unsigned flags) {
    return areLinks ? Differ::AreLinksEqual(a, b) : Differ(false).DiffAnyObjects(a, b, flags & F_LINK);
 }
 
-// Whether two items are equal, as the values see it. Others may be, too: the walk goes there next. It is a
-// quick look, because what is deep gets one for each level above it.
+// A quick look, since deep values get one for each level above them. Items that it finds different may still
+// be equal: the walk goes through those next.
 bool AreSurelyEqual(Any* a, Any* b, unsigned flags) {
    return flags & F_LINK ? AreEqual(a, b, flags) : AreEqualAnysInt(a, b, 0, false);
 }
@@ -135,7 +135,8 @@ private:
       const std::size_t _length;
    };
 
-   // Notes the path, unless there is too much already for anybody to see it.
+   // Notes the path, unless there are too many already: the difference then counts as one change of the
+   // whole.
    template<class Paths>
    void Record(Paths& paths) {
       if (_text > MOST_PATH_TEXT)

@@ -7,8 +7,9 @@
 // objects are compared by their keys alone, as links are.
 //
 // The walk copies every text that it reads. A data object's own comparison is several times as fast, and
-// stricter (about the message of a fault, the type of a link): with `asksValues`, only what that finds
-// different is walked. In partial comparisons it is the laxer one, and never asked.
+// stricter: it also compares the messages of faults and the types of links. So with `asksValues`, the walk
+// only looks at what that finds different. Partial comparisons never ask it, since there it is the less
+// strict one.
 
 #include <string>
 

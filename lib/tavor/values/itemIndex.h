@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds items by their keys, for those who look up many: then an array is looked through once. The arrays
-// stay as they are while the index lives.
+// Finds items by their keys. An array in which many are looked up is gone through once only. The arrays stay
+// as they are while the index lives.
 
 #include <map>
 #include <string>

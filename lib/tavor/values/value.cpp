@@ -9,8 +9,8 @@
 namespace Tavor {
 namespace {
 
-// A value's destructor releases the values within it. So many destructors run inside each other; what they
-// release beyond that waits its turn in a list.
+// A value's destructor releases the values within it. This many destructors run inside each other at most;
+// beyond that, values wait in a list until it is their turn.
 const int MAX_NESTED_RELEASES = 100;
 
 struct Releases {

@@ -41,8 +41,8 @@ class ContextHandler {
 public:
    virtual ~ContextHandler() {}
 
-   // Whether the handler wants its element's xsi:type, its children's attributes, its own attributes. Who
-   // says yes overrides the setter; the others are never called.
+   // Whether the handler wants its element's xsi:type, its children's attributes, its own attributes. One
+   // that says yes overrides the setter, which is never called otherwise.
    virtual bool UsesXsiType() { return false; }
    virtual bool SetXsiType(const char* value, std::string& error);
    virtual bool UsesChildAttributes() { return false; }
@@ -60,7 +60,7 @@ public:
    virtual void AbortContext(std::string& error);
    virtual bool EndContext(std::string& error);
 
-   // Who makes the handler of a value says so: the way up tells whether the value is a secret.
+   // For the code that makes the handler of a value: the parents tell whether the value is a secret.
    void SetParent(const ContextHandler* parent) { _parent = parent; }
 
 protected:

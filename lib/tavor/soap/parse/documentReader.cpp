@@ -25,7 +25,7 @@ const char* const SOURCE = "lib/tavor/soap/parse/documentReader";
 const int RESPONSE_BUFFER_SIZE = 8172;
 const int FIELD_BUFFER_SIZE = 16384;
 
-// An element of four bytes may make an object of five hundred. Nobody needs so many of these.
+// An element of four bytes may make an object of five hundred. No real document has many of these.
 long long GetMaxObjectSize(long long textLength) {
    return std::max(256LL << 20, 32 * textLength);
 }

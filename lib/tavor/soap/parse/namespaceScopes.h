@@ -28,7 +28,7 @@ public:
 
 private:
    static constexpr int NONE = -1;
-   // So many declarations are simply searched. Most documents have no more.
+   // Up to this many declarations are searched one by one. Most documents have no more.
    static constexpr int FEW = 8;
 
    struct Declaration {

@@ -49,7 +49,7 @@ public:
    void GetAny(Lumarin::Ref<Any>& out) override;
 
 private:
-   // A property, and who reads it.
+   // A property, and the handler that reads it.
    struct Slot {
       DataProperty* property;
       const char* name;
@@ -77,7 +77,7 @@ private:
    LinkTable::Place _place;                 // where the object begins
    unsigned _next = 0;                      // the slot that is expected now,
    TypedContextHandler* _reader = nullptr;  // and its handler while it is read
-   // Of that property, once asked for: every link within asks, and the answer may take as long as a name is.
+   // Of that property. Kept, since each link within it asks, and a long name takes long to look through.
    mutable std::optional<SecretScope> _childScope;
 };
 

@@ -38,7 +38,7 @@ struct ParsedRequest {
    Lumarin::Ref<MoRef> moRef;
    // One for each parameter; null for one left out.
    Lumarin::RefVector<Any> arguments;
-   // Of the arguments. Who hands these on keeps the links.
+   // Of the arguments. Code that hands these on calls `notes.links.Keep()`.
    DocumentNotes notes;
 };
 
