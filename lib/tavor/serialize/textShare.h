@@ -5,8 +5,8 @@
 namespace Tavor {
 
 // Keeps threads that write long values from filling the memory together: short requests may ask for many such
-// values. What links and long paths add to them takes some 200 MB for all threads. A thread that needs more
-// waits for its turn while others write.
+// values. What links and long paths add to them may take some 200 MB, all threads together. A thread for
+// which there is no room waits for its turn while others write.
 //
 // It also goes on if none of them has got on for a second. They write to a host's view, whose code may need
 // what this thread holds.
