@@ -233,6 +233,19 @@ TEST(StoredLinks, WithinAnAnyEqualObjectsStayApartAndLinksLeadToTheirPlaces) {
    EXPECT_EQ(readCard->GetDeputies()->GetAt(0), readDevice->GetMembers()->GetAt(2));
 }
 
+TEST(StoredLinks, WithinAnAnyLinksPassOverWhatOnlyAnotherLinkLeadsTo) {
+   const Ref<Net::Team> device = new Net::Team();
+   const Ref<Net::Node> guest = NewNode("slot");
+   guest->SetNodes(NewDataArray(NewNode("eth0")));
+   device->SetMembers(NewDataArray(NewNode("eth0")));
+   device->SetLeader(guest);
+   device->SetDeputies(NewDataArray(device->GetMembers()->GetAt(0)));
+   const Ref<Any> read = Restore(Ref<Any>(new DynamicProperty("device", device)));
+   const auto* team =
+      Lumarin::NarrowToType<Net::Team>(Lumarin::NarrowToType<DynamicProperty>(read)->GetVal());
+   EXPECT_EQ(team->GetDeputies()->GetAt(0), team->GetMembers()->GetAt(0));
+}
+
 // What can't be read is not written.
 TEST(StoredLinks, LinkableObjectsNeedKeys) {
    StoredText store;

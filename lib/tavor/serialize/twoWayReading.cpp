@@ -184,9 +184,10 @@ private:
       const bool isPlace = linkableKey != nullptr;
       if (isPlace && known.hasPlace && _isInAny) {
          _replaced.emplace_back(text, std::exchange(known.object, result));
-      } else if (result != known.object) {
+      } else if (!isPlace || result != known.object) {
          result = known.object;
-         for (; _replaced.size() > replaced; _replaced.pop_back())  // by what the copy held, which goes too
+         // The copy goes, or stands elsewhere: links lead to the equal objects before it again.
+         for (; _replaced.size() > replaced; _replaced.pop_back())
             _shared.at(_replaced.back().first).object = std::move(_replaced.back().second);
       }
       known.hasPlace |= isPlace;
