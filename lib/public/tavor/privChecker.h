@@ -8,6 +8,9 @@
 // A method, property or parameter without `requires` in its description needs "System.Read": a role that
 // lacks it is refused nearly everything. The log says at level 32 which privilege was missing.
 //
+// Only callers with root access learn that an object doesn't exist. To others it looks like one that they may
+// not see. So watchers may be told either of an object that is just being removed, before it leaves.
+//
 // Links are followed, wherever they lead. Not checked are references to objects for which `GetAuthEntity`
 // gives false, and references in arrays within data objects, in faults and in values of any type: a method
 // that follows one of those checks it itself (`CheckEntityPrivilege`).
