@@ -2,12 +2,30 @@
 
 // Values in a configuration tree: one key for each primitive, below a root path.
 //
+// This is how a value gets into a file and back, with lumarin/config.h and tavor/version.h:
+//
+//    std::string text;  // what the file holds
+//    Lumarin::Ref<Lumarin::Service::XmlStringConfig> config;
+//    Lumarin::Service::CreateXmlStringConfig(text, config);
+//    Lumarin::Ref<Lumarin::Service::Config::View> view;
+//    config->GetView(view);
+//
+//    SerializeObjectToConfig(value, *view, "settings", FindVersionByQadelName("acme.version.version2"));
+//    config->Save();  // into `text`
+//
+//    config->Load();  // from `text`
+//    DeserializeObjectFromConfig(value, nullptr, *view, "settings", nullptr, nullptr);
+//
 // The store keeps secrets as plain text; who can read it can read them.
 //
 // A store stays readable when its description gains optional fields, arrays, tags or types, loses fields,
 // orders them anew, or makes a required field optional. A new required field needs `since` a newer version
 // than the store was written for; the filter then fills it in. Stores go by names: they don't survive a new
 // name for a type, its namespace or a tag, and a field with a new name is a new field.
+//
+// A program that doesn't know the stored version can't read the store, and gets a `NotFoundException`. Before
+// you go back to an older program, let the newer one write the store again, for the older one's version. What
+// that version doesn't see is lost then.
 
 #include <string>
 
