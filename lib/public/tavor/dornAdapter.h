@@ -27,8 +27,12 @@
 //    }
 //
 // A call is an entry below the path: only its caller and the serving process can read it. Request contexts
-// don't travel, and there are no versions: both sides see all that their types have. A value whose links lead
-// in a circle can't be sent.
+// don't travel, and there are no versions: both sides see all that their types have. So a program names
+// the properties that it follows: if it asks for all, it fails once a newer host has one more. A value whose
+// links lead in a circle can't be sent.
+//
+// Large answers are for SOAP, also on one machine: thousands of objects arrive several times as fast there.
+// Here an answer that takes more than 64 MB ends with a `SystemError`.
 //
 // Objects that are linkable or linked to may stand in several places of an argument or a result, and are one
 // object for the receiver again. So are two that are equal, with equal keys. But each argument has objects of

@@ -10,7 +10,10 @@
 //    adapter->Close();
 //
 // One adapter is one session at the server. Any number of threads and stubs may share it; their calls run
-// side by side. A call is sent once and ends once:
+// side by side. After a restart of the server, or half an hour without a call, the adapter goes on in a new
+// session, where nobody has logged in: what needs a login is refused until the program logs in again.
+//
+// A call is sent once and ends once:
 //
 // - with its result, or with the server's fault as the fault's own exception class. A fault of a type that
 //   the adapter's version doesn't know ends in `NotFoundException`;
