@@ -40,8 +40,8 @@ Punctuation CurrentPunctuation() {
    return {locale->grouping, OneByte(locale->thousands_sep, ' '), OneByte(locale->decimal_point, '.')};
 }
 
-// What a directive prints, the filling up to its width aside: a sign or prefix, then parts, each of them so
-// many zeros and a text.
+// What a directive prints, the filling up to its width aside: a sign or prefix, then parts, each of them some
+// zeros and a text.
 class Field {
 public:
    struct Part {
@@ -283,7 +283,7 @@ bool Formatter::PrintReal(Directive& directive, double value) {
    return fixed ? PrintFixed(directive, digits, precision) : PrintScientific(directive, digits, precision);
 }
 
-// "ddd.ddd" with so many digits behind the point. Those that `digits` lacks are zeros.
+// "ddd.ddd" with `precision` digits behind the point. Those that `digits` lacks are zeros.
 bool Formatter::PrintFixed(const Directive& directive, const DecimalDigits& digits, int precision) {
    const Punctuation punctuation = GetPunctuation();
    Field field;
@@ -310,7 +310,7 @@ bool Formatter::PrintFixed(const Directive& directive, const DecimalDigits& digi
    return PrintField(directive, field);
 }
 
-// "d.ddde+xx" with so many digits behind the point.
+// "d.ddde+xx" with `precision` digits behind the point.
 bool Formatter::PrintScientific(const Directive& directive, const DecimalDigits& digits, int precision) {
    const Punctuation punctuation = GetPunctuation();
    Field field;

@@ -10,7 +10,7 @@ namespace Qadel {
 // The C++ names of one scope, and what has each.
 class Claims {
 public:
-   // Something that may have the name already.
+   // Notes what has the name, perhaps not for the first time.
    void Note(const std::string& name, const std::string& owner) { _owners.emplace(name, owner); }
 
    // Throws when something else has the name, or when it means something else in C++.

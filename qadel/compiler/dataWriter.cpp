@@ -135,7 +135,7 @@ private:
 
    std::string GetRareStructName() const { return _values.at("name") + "Fields"; }
 
-   // A field's member for who only looks at it, and for who may change it.
+   // A field's member for code that only looks at it, and for code that may change it.
    std::string ReadMember(const Field& field) const {
       return (HasRareFields(_type) ? "_rare.Read()." : "") + GetMemberName(field);
    }

@@ -18,7 +18,7 @@ const char* FormatBool(bool value) {
    return value ? "true" : "false";
 }
 
-// What a built-in type says itself, and a described one by the version that it names.
+// The version's full name. A built-in type gives it itself; a described one refers to the version.
 std::string QuoteVersion(const Reference<Version>& version) {
    return Quote(version ? version->name : version.name);
 }

@@ -39,8 +39,8 @@ std::string AskForOwnVersion(const Version& version) {
 // What callers of one version meet.
 class Sight {
 public:
-   // `owners` are those of the names seen before. When the version is newer than what it sees, it is to
-   // blame.
+   // `owners` are those of the names seen before. When the version is newer than what it sees, errors name
+   // the version's line.
    Sight(const Version& version, std::map<std::string, std::string>& owners, bool isNewer)
       : _version(version), _owners(owners), _isNewer(isNewer) {
       if (!owners.empty())

@@ -17,13 +17,13 @@ class DataObjectType;
 class Type;
 struct PropertyDiffSet;
 
-// The memory that an allocation of so many bytes takes.
+// The memory that an allocation of `size` bytes takes.
 typedef unsigned (*SizeFn)(unsigned size);
 
 class Any : public Lumarin::ObjectImpl {
 public:
-   // Values come in great numbers, so they count the cheap way. Releasing one takes little stack, however
-   // long the chains of values in it are.
+   // Values come in great numbers, so their references are counted the cheap way. Releasing one takes little
+   // stack, however long the chains of values in it are.
    void IncRef() const final {
       if (CountUp())
          FirstIncRef();

@@ -26,9 +26,8 @@ struct Catalogue {
    Type* (*const* types)();          // null-terminated
 };
 
-// Registers the versions of the catalogue and of all that it imports, then its types. That a version is there
-// already is no error; that a type is, is one. Like all static types, these come before the first look-up of
-// a type by name.
+// Registers the versions of the catalogue and of all that it imports, then its types. A version may be there
+// already, a type may not. Like all static types, these come before the first look-up of a type by name.
 void RegisterCatalogue(const Catalogue& catalogue);
 
 }  // namespace Tavor

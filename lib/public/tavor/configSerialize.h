@@ -16,7 +16,7 @@
 //    config->Load();  // from `text`
 //    DeserializeObjectFromConfig(value, nullptr, *view, "settings", nullptr, nullptr);
 //
-// The store keeps secrets as plain text; who can read it can read them.
+// The store keeps secrets as plain text: whoever can read it can read them.
 //
 // A store stays readable when its description gains optional fields, arrays, tags or types, loses fields,
 // orders them anew, or makes a required field optional. A new required field needs `since` a newer version

@@ -16,12 +16,12 @@
 //
 // What a host should know:
 //
-// - Who may use the browser can call internal and hidden methods by address. Only the validators decide.
-// - The text of a form's field is XML on purpose: who means R&D types R&amp;D.
+// - Whoever may use the browser can call internal and hidden methods by address. Only the validators decide.
+// - The text of a form's field is XML on purpose: to say R&D, type R&amp;D.
 // - Name and password travel in the clear. Between machines, put a tunnel in between.
 // - Sessions are found by a cookie, and cookies don't know ports. Whatever else answers under the same host
-//   name gets the cookie, and with it the login. Who looks at two hosts on one machine gets "403: Forbidden"
-//   for his next form; the link on that page helps.
+//   name gets the cookie, and with it the login. A person who looks at two hosts on one machine gets
+//   "403: Forbidden" for the next form; the link on that page helps.
 //
 // Settings, read by `Init`:
 //

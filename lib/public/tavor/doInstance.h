@@ -14,8 +14,8 @@ namespace TAVOR_PUBLIC Tavor {
 //    Lumarin::Ref<DoInstance> device(new DoInstance("acme.Device"));
 //    device->Set("name", "switch-7");
 //
-// An operation that doesn't fit the object gives false, with a line in the log. It has no lock: who shares
-// the object serializes the access.
+// An operation that doesn't fit the object gives false, with a line in the log. It has no lock: threads that
+// share the object take turns.
 class DoInstance : public Lumarin::ObjectImpl {
 public:
    explicit DoInstance(DataObject* object);

@@ -38,8 +38,8 @@ private:
    Lumarin::Ref<T> _value;
 };
 
-// A field that holds an array. Nobody who reads it sees null: the first read puts an empty array there, and
-// threads that read at once get the same one. Setting null empties the array, for all who share it.
+// A field that holds an array. No reader sees null: the first read puts an empty array there, and threads
+// that read at once get the same one. Setting null empties the array, for all that share it.
 template<class A, bool isLink = false>
 class ArrayField {
 public:
@@ -243,7 +243,7 @@ template<class T, bool isLink>
 void UnsetField(ReferenceField<T, isLink>& field) {
    field.Set(nullptr);
 }
-// Leaves the old array as it is for those who share it.
+// Leaves the old array as it is for all that share it.
 template<class A, bool isLink>
 void UnsetField(ArrayField<A, isLink>& field) {
    field.Set(new A);

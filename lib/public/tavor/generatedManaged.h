@@ -29,7 +29,7 @@ T TakeArgument(const Lumarin::RefVector<Any>& args, size_t position, const char*
 [[noreturn]] void ThrowInvalidArgument(const char* parameter);
 
 // The same for a parameter that is marked with "!": never null. The InvalidArgument fault tells the caller
-// what he left out.
+// what is missing.
 template<class T>
 T DemandArgument(const Lumarin::RefVector<Any>& args, size_t position, const char* parameter) {
    if (position >= args.size() || !args[position])

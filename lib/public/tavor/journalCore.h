@@ -73,7 +73,7 @@ private:
 
    // All guarded by the lock.
    long long _curVersion = 1;                              // of what is recorded now
-   long long _emptiedVersion = 1;                          // who asks since an older one is told "everything"
+   long long _emptiedVersion = 1;                          // since an older one, "everything" has changed
    Listener _listener;                                     // empty only when there is none at all
    std::unique_ptr<std::vector<Listener>> _moreListeners;  // sorted by address
    std::unique_ptr<Contents> _contents;                    // history and values, once there are any

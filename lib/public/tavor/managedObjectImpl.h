@@ -38,12 +38,13 @@
 //   copies it. To change a field or an array, make a new value and put that in the old one's place.
 // - A getter takes the read lock, since clients also call it by itself. It never takes the write lock: for a
 //   watcher it runs with the read lock held already, and that would stop the process.
-// - News go out when the thread that changed something holds no object's lock any more. A loop over many
+// - News goes out when the thread that changed something holds no object's lock any more. A loop over many
 //   devices that holds their list's lock delays all its news to its end.
-// - Record what exists: `CheckedPropertyPath` checks only the form, and of "frimware" nobody ever hears.
+// - Record paths that exist: `CheckedPropertyPath` checks only the form, and nobody ever hears of "frimware".
 // - Objects may come and go (`RegisterManagedObject`, `UnregisterManagedObject`) at any time, also under an
 //   id that another one had, and before or after others refer to them. Whoever watches is told.
-// - Refer to an object by its own `_GetRef()`. A client's may name a wrong type, and then leads nowhere.
+// - Refer to an object by its own `_GetRef()`. A client's reference may name a wrong type, and then it leads
+//   nowhere.
 //
 // Settings, read once:
 //

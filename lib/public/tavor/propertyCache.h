@@ -10,7 +10,8 @@
 //
 // The cache keeps whole properties, so the collector's filter must ask for those ("config", not
 // "config.name"). It takes changes of a whole property and of any part of one. A property that the collector
-// tells as missing keeps its old copy. Which objects are in the cache, the client notes from the updates.
+// tells as missing keeps its old copy. Which objects there are, the client itself has to note, from the
+// updates that say "enter" and "leave".
 //
 // After a wait that has thrown, begin anew with all of it: adapter (through the database, the connection
 // too), login, filters and cache. The host may have restarted, and in the new session, which has no filters,

@@ -50,7 +50,7 @@ void CreatePropertyCollector(const std::string& moId, AdapterServer* server,
 // filters hold it until it gets `Destroy`. Throws `WrongThreadException` outside a session's call.
 void CreatePropertyCollector(AdapterServer* server, Lumarin::Ref<Core::PropertyCollector>& out);
 
-// What one call may ask for at most; who asks for more, or says nothing, gets this. -1 is no bound.
+// What one call may ask for at most. A client that asks for more, or says nothing, gets this. -1 is no bound.
 struct PropertyCollectorConfig {
    int maxWaitSecondsLimit = 900;  // of `WaitForUpdatesEx`
    int maxObjectsLimit = 100;      // of a page, and of each filter in an answer of `WaitForUpdatesEx`
@@ -77,7 +77,7 @@ constexpr const char* MAX_FILTER_COUNT = "propertyCollector/maxFilterCount";
 }  // namespace PropertyCollectorSettings
 
 namespace PropertyCollectorInt {
-// The server's `GetPropertyProvider` for callers who want no exceptions: false when the object is unknown,
+// The server's `GetPropertyProvider` for callers that want no exceptions: false when the object is unknown,
 // and, with a line in the log, when anything else is wrong with it.
 bool GetPropertyProvider(AdapterServer* server, MoRef* object, Lumarin::Ref<PropertyProvider>& provider);
 }  // namespace PropertyCollectorInt

@@ -5,7 +5,8 @@
 // A provider records changes; a watcher asks "what changed since version v?". Versions begin at 1. All that
 // is recorded between two answers has the same version, and 0 stands for "I know nothing yet". The journal
 // keeps as much as its limits allow, and nothing while it has no listener: a question that reaches further
-// back is answered "everything". It also keeps values of top-level properties for those who hand them in.
+// back is answered "everything". It also keeps values of top-level properties for providers that hand them
+// in.
 //
 // `ManagedObjectImpl` has a journal built in. This header is for hosts that write a provider of their own.
 //
@@ -16,7 +17,7 @@
 //
 //    journalChangeEntryLimit     15   operations kept for one path; negative: all
 //    journalNumPruneThreshold  1024   with more paths, changes within a property become changes of the whole
-//    journalMaxChange          8192   with so many paths, all is forgotten; negative: never
+//    journalMaxChange          8192   with this many paths, all is forgotten; negative: never
 
 #include <map>
 #include <string>

@@ -44,12 +44,12 @@ class ActivationResponse : public virtual Lumarin::Object {
 public:
    virtual void SetDone(Any* result) = 0;  // null for a method without a result
    virtual void SetError(MethodFault* fault) = 0;
-   // Before the answer, by the method that will give it later: does the work on a pool thread when the caller
-   // has gone. Where that can't be told, it is never done.
+   // For a method that will answer later, and calls this before: does the work on a pool thread when the
+   // caller has gone. Where that can't be told, it is never done.
    virtual void WhenGone(const Lumarin::Functor<void>&) {}
-   // Before the answer, by who makes a long one: it takes so many bytes more already. They count against the
-   // ceiling for all clients (lumarin/http_server.h). False when the caller has gone, perhaps for that
-   // reason, or has an answer: the work is in vain.
+   // For whoever makes a long answer, and calls this meanwhile: it takes this many bytes more already. They
+   // count against the ceiling for all clients (lumarin/http_server.h). False when the caller has gone,
+   // perhaps for that reason, or has an answer: the work is in vain.
    virtual bool AddHeldBytes(long long) { return true; }
 };
 
@@ -70,7 +70,8 @@ class Activation : public Lumarin::ObjectImpl {
 public:
    // The key of the operation id in the log context of a thread, where the standard log finds it and a host's
    // sink may. The default server sets it while it runs a call: to the text "operationID" of the caller's
-   // request context, or else to a number. Who carries a call's work to another thread sets it there again.
+   // request context, or else to a number. Code that carries a call's work to another thread sets it there
+   // again.
    static const char* const OP_ID;
 
    // One argument for each parameter of the method; null for an optional one that was left out.

@@ -21,7 +21,7 @@ class RequestContext;
 enum SoapWriterFlag {
    F_WRAP_ROOT_FAULT = 1,  // a fault at the top stands in a wrapper, with its message
    F_PRETTY = 2,           // lines and indentation
-   F_COMMENTS = 4          // with F_PRETTY: remarks for who reads the text
+   F_COMMENTS = 4          // with F_PRETTY: remarks for people who read the text
 };
 
 // Writes one value as an element. `rootTag` names the element of a value without a field ("obj" for null);

@@ -7,7 +7,7 @@
 //    server->RegisterManagedObject(object);
 //
 // Whoever may call the object here acts in the other process with the stub's session and all its rights.
-// References in arguments and results pass as they are. Changes over there are not reported to those who
+// References in arguments and results pass as they are. Changes over there are not reported to clients that
 // watch the object here. Nothing logs in again when the session over there ends or that host restarts.
 
 #include <string>

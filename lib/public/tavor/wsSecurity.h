@@ -15,8 +15,8 @@
 // Nobody else looks at the security header: a request with a forged one reaches every method that does not
 // ask. `GetXml` in quillet/saml_token.h tells how to find the caller's name in the token.
 //
-// Only body and timestamp are signed. The SOAPAction and the version in the header are not: who forwards a
-// signed call can have it run in another version that the host serves. Nor is the meaning of a prefix that
+// Only body and timestamp are signed. The SOAPAction and the version in the header are not: whoever forwards
+// a signed call can have it run in another version that the host serves. Nor is the meaning of a prefix that
 // only the values of xsi:type use. A request can be sent again until it expires.
 
 #include <string>

@@ -11,10 +11,10 @@ namespace Tavor {
 //
 // Any thread may answer, also several at once: the first takes the call, and the others are dropped. Until
 // then the responder holds the activation, which the filters need; afterwards it holds nothing. What fails on
-// the way out is answered or logged here, and doesn't reach who answers.
+// the way out is answered or logged here, and doesn't reach whoever answers.
 class ActivationResponder : public virtual ActivationResponse, public Lumarin::ObjectImpl {
 public:
-   // The server is null when it has no filters: then calls need not meet at its count.
+   // The server is null when it has no filters: calls on many threads then need not count references to it.
    ActivationResponder(AdapterServer* server, Activation* activation);
    ~ActivationResponder() override;
 

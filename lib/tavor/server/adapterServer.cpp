@@ -31,7 +31,7 @@ const char* const SOURCE = "lib/tavor/server";
 const int CURRENT_ACTIVATION = Lumarin::System::ReserveTlsKey();
 
 std::atomic<AdapterServer*> installedServer{nullptr};  // with a reference; not released at exit
-Lumarin::System::StripedLock installedLock;            // who takes a reference of his own reads under it
+Lumarin::System::StripedLock installedLock;            // held by whoever reads it to take a reference
 std::atomic<bool> isInstalledOpen{false};
 
 Logger* GetLogger() {

@@ -11,7 +11,7 @@
 namespace Tavor {
 namespace {
 
-typedef std::set<Lumarin::Ref<ChangeListener>> Listeners;  // mostly one, which takes little so
+typedef std::set<Lumarin::Ref<ChangeListener>> Listeners;  // mostly one, and a set of one takes little
 
 struct Waiting {
    std::mutex lock;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Objects that somebody looked for in vain, and who wants to hear when they come.
+// Objects that somebody looked for in vain, and the listeners that want to hear when they come.
 //
 // First wait, then look once more: whoever finds nothing then is told. Any thread may call; no lock is held
 // while a listener is told.

@@ -4,7 +4,7 @@
 
 namespace Tavor {
 
-// An adapter server with short ways for who can use them.
+// An adapter server with short ways for callers that can use them.
 class DirectAdapterServer : public virtual AdapterServer {
 public:
    // Runs the call on this thread, and returns when the method has returned; false when the call was refused

@@ -11,7 +11,7 @@
 
 namespace Tavor {
 
-// One served version: how requests name it, and who gets its calls.
+// One served version: how requests name it, and which server gets its calls.
 class EnvelopeHandlerImpl : public virtual Lumarin::Soap::BodyHandler, public Lumarin::ObjectImpl {
 public:
    // Throws `NotFoundException` for a null version; `InvalidArgumentException` for a null server, and for a

@@ -5,8 +5,8 @@
 
 namespace Tavor {
 
-// What a call holds with a value that it was given: a long text is its own. A short one need not be counted,
-// and objects are often there without the call.
+// How much memory a call holds by a value that it was given. Only a long text counts: a short one takes next
+// to nothing, and objects are often there without the call.
 inline unsigned GetOwnTextSize(Any* value) {
    const unsigned longText = 64 << 10;
    if (value == nullptr || !IsPrimitiveKind(value->_GetType()->GetKind()))

@@ -74,7 +74,8 @@ bool PrivilegeChecker::Validate(Activation* activation) {
    std::vector<Check> checks;
    GetArgumentEntityChecks(activation->_method, activation->_arguments, checks);
    KeepThoseWithEntities(checks);
-   // Who may read the arguments may call a method that only reads, on an object without rights of its own.
+   // A caller that may read the arguments may call a method that only reads, on an object without rights of
+   // its own.
    bool argumentsDecide = !checks.empty() && !hasOwnEntity && methodPrivilege == READ_PRIVILEGE;
    if (!isPrivate && !argumentsDecide)
       checks.push_back({target, methodPrivilege, targetEntity});
@@ -113,8 +114,8 @@ void PrivilegeChecker::KeepThoseWithEntities(std::vector<Check>& checks) {
    checks.erase(std::remove_if(checks.begin(), checks.end(), hasNone), checks.end());
 }
 
-// Only who sees everything learns that an object is missing; to others it looks like one that they may not
-// see.
+// Only a caller that sees everything learns that an object is missing; to others it looks like one that they
+// may not see.
 bool PrivilegeChecker::RefuseMissingTarget(Activation* activation) {
    Lumarin::Ref<MethodFault> fault;
    if (_authorizeManager->HasRootAccess(activation->_session))

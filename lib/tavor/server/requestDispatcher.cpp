@@ -20,7 +20,7 @@ const int CHUNK_SIZE = 8172;
 // a host has for all its clients, unless it is set otherwise.
 const long long MOST_OBJECT_SIZE = (sizeof(void*) == 4 ? 256LL : 512LL) << 20;
 
-// The objects are counted when there are so many bytes more.
+// The objects are counted anew when they take this many bytes more.
 const long long SMALL_OBJECT_SIZE = 64 << 10;
 
 }  // namespace

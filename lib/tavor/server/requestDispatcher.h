@@ -29,8 +29,8 @@ struct RequestLimits {
 // under way at a time, and it keeps the dispatcher alive; so no two threads are ever in here.
 class RequestDispatcher : public Lumarin::ObjectImpl {
 public:
-   // Finds who serves a request: the version URI of its header, if there is one, and the namespace of the
-   // call. On failure it appends the reason.
+   // Finds the handler of a request, by the version URI in its header, if there is one, and the namespace of
+   // the call. On failure it appends the reason.
    typedef Lumarin::Functor<bool, const Lumarin::Optional<std::string>&, const std::string&,
                             Lumarin::Soap::SoapRequest*, EnvelopeHandlerImpl*&, std::string&>
       VersionSelector;

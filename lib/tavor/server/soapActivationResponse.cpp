@@ -48,7 +48,7 @@ void SoapActivationResponseImpl::SetDone(Any* result) {
 }
 
 void SoapActivationResponseImpl::SetError(MethodFault* thrown) {
-   Lumarin::Ref<MethodFault> fault(thrown);  // perhaps the only one
+   Lumarin::Ref<MethodFault> fault(thrown);  // perhaps the only reference
    DataObjectType* type = GetVisibleType(fault);
    if (!MaySend(type)) {
       LUMARIN_LOG(_logger, Lumarin::Service::Logger::Error, "Method %1 threw undeclared fault of type %2",

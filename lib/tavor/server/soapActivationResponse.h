@@ -41,7 +41,7 @@ private:
    const Lumarin::Ref<Lumarin::Service::Logger> _logger;
    ManagedMethod* _method = nullptr;  // null when the request failed before it was known
    bool _plainForm = false;
-   std::atomic<long long> _heldBytes{0};  // by who makes the answer, until it is written
+   std::atomic<long long> _heldBytes{0};  // counted by whoever makes the answer, until it is written
    const Lumarin::Ref<Version> _version;
    // Held for as long as the response may come.
    const Lumarin::Ref<Lumarin::Session> _session;

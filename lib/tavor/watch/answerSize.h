@@ -8,13 +8,13 @@
 
 namespace Tavor {
 
-// What a collector makes for the answer of the current call counts while it is made. Values don't: mostly
-// they are the watched objects' own. Nor does what a host's own method reads through a collector: it may be
-// for something else, and go on without the caller.
+// Counts the memory that a collector takes while it makes the answer to the current call. Values don't count:
+// mostly they are the watched objects' own. Nor does what a host's own method reads through a collector: that
+// may be for something else, and go on after the caller has gone.
 class AnswerSize {
 public:
-   // For a new part, and what it tells of one object. Throws the fault `RequestCanceled` when the caller has
-   // gone.
+   // Counts a new part of the answer, and what it tells of one object. Throws the fault `RequestCanceled`
+   // when the caller has gone.
    template<class Part, class Property>
    void Add(const Part* part, const DataArray<Property>* properties) {
       const auto* missing = part->GetMissingSet();
@@ -22,7 +22,7 @@ public:
           missing->GetLength() * sizeof(MethodFault));
    }
 
-   // The same for what it takes to find these objects.
+   // Counts what it takes to find these objects.
    void Add(long long size) {
       _uncounted += size;
       if (_uncounted < LARGE)

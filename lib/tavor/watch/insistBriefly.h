@@ -6,8 +6,8 @@
 
 namespace Tavor {
 
-// `Lumarin::Insist` for who holds an object's lock or a half-made answer: those who could give memory back
-// may be waiting for him. After a quarter of a second he goes on without, and `bad_alloc` comes through.
+// `Lumarin::Insist` for a thread that holds an object's lock or a half-made answer: those that could give
+// memory back may be waiting for it. After a quarter of a second it gives up, and `bad_alloc` comes through.
 template<class F>
 auto InsistBriefly(const F& step) {
    for (int pause = 1; pause < 256; pause *= 2) {

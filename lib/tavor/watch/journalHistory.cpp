@@ -179,7 +179,7 @@ bool JournalHistory::GetChanges(long long since, const PropertyPath& path, bool 
          change = {EndsInOddKey(to) ? Journal::OP_ASSIGN : Journal::OP_EMPTY, false};
       return change.op == Journal::OP_CHILD;
    };
-   // Who is told the whole above has all its parts, and must not add them once more.
+   // A client that is told the whole above has all its parts, and must not add them once more.
    bool isToldAbove = false;
    for (std::string_view above : PathsAbove(path)) {
       isToldAbove |= partial && out.count(std::string(above)) != 0;

@@ -45,7 +45,7 @@ Activation* DemandActivation() {
 }
 
 // Shows reads to the server's validators and filters as calls of getters, in the name of the current caller.
-// Without a server nobody can say what he may see.
+// Without a server nobody can say what the caller may see.
 class NestedCall {
 public:
    explicit NestedCall(MoRef* object) {

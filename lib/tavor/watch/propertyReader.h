@@ -50,8 +50,8 @@ public:
    // Reads what was not kept, each property once. `read`, if given, gets the values; never a fault, which may
    // be this caller's alone.
    void FetchPropertyValues(PropValueSet* read);
-   // As calls of the getters by the caller of the current activation, one for each property: who asks for
-   // several paths in it sees all or none.
+   // As calls of the getters by the caller of the current activation, one for each property: a caller that
+   // asks for several paths in it sees all or none.
    void ValidateAndFilterProperties();
    // The same for one value; throws what a validator or a filter raises.
    void ValidateAndFilter(ManagedProperty* property, Lumarin::Ref<Any>& value);

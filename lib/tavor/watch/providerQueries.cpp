@@ -263,7 +263,7 @@ void PropertyProviderMixin::_RetrieveContents(const PropertySet& properties, Ref
    FinishReading(reader);
 
    const Ref<DataArray<DynamicProperty>> found = new DataArray<DynamicProperty>();
-   Ref<DataArray<MissingProperty>> missing;  // the content makes an empty one for who asks
+   Ref<DataArray<MissingProperty>> missing;  // null for none, which reads as an empty array
    found->Reserve(static_cast<int>(properties.size()));
    PathWalks walks;
    auto record = reader.GetRecords().begin();

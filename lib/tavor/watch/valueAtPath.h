@@ -37,7 +37,7 @@ private:
    PropertyPath _path;
 };
 
-// For those who follow many paths into values that stay as they are.
+// For callers that follow many paths into values that stay as they are.
 struct PathWalks {
    ItemIndex items;
    DataField* field = nullptr;  // the last one that the latest path went through

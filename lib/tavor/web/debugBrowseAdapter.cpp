@@ -33,7 +33,7 @@ using Lumarin::Http::Response;
 using Lumarin::Http::ResponseCode;
 using Lumarin::Service::Logger;
 
-// A form is held as it came, as its fields, and as these are read.
+// What each byte of a form takes: it is there as it came, as its fields, and as these are read.
 const long long HELD_FOR_BYTE = 4;
 
 // What an address asks for. Without an id, only `qadel` counts.

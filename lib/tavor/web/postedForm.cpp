@@ -45,7 +45,7 @@ bool IsHarmless(DataField* parameter, const std::string& text, Any* value, Versi
    return !NamesAnySecret(text);
 }
 
-// Counts what is held for a response, and stops who works on it when its client has gone or must give way.
+// Counts what is held for a response, and stops the work on it when its client has gone or must give way.
 void Hold(Lumarin::Http::Response* response, long long bytes) {
    if (!response->AddHeldBytes(bytes))
       throw Lumarin::CanceledException();

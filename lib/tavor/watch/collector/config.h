@@ -13,7 +13,7 @@ const int UNLIMITED = -1;
 // `InvalidArgumentException` and the built-in ones stay.
 void InitConfig();
 
-// What a call gets that asks for so many, or for `UNLIMITED`.
+// What a call gets that asks for this many, or for `UNLIMITED`.
 int LimitWaitSeconds(int seconds);
 int LimitObjects(int count);
 

@@ -26,14 +26,14 @@ using Lumarin::System::ScopedLock;
 
 const std::size_t CROWD = 8;
 
-// Runs the cycles of all collectors on the pool, only so many at once. Each may have to wait for an object's
-// lock or a slow getter: a crowd that watches one such object must leave threads to all other work, and turns
-// to the cycles that don't wait for it.
+// Runs the cycles of all collectors on the pool, but only some at once. Each may have to wait for an object's
+// lock or a slow getter. When a crowd watches one such object, threads must be left for all other work, and
+// turns for the cycles that don't wait for it.
 class CycleRow {
 public:
    typedef Lumarin::Functor<void> Cycle;
 
-   // Throws `bad_alloc` when there is no memory to run it, and no other runs that could be followed by it.
+   // Throws `bad_alloc` when there is no memory to run it, and no cycle is running that it could follow.
    void Add(const Cycle& cycle) {
       const std::lock_guard<std::mutex> lock(_lock);
       _waiting.push_back(cycle);
@@ -111,7 +111,7 @@ void PropertyCollectorImpl::SubmitNoLock(const QueuedOp& op, Aftermath& aftermat
       TriggerProcessGUReqs(aftermath);
 }
 
-// True when that gives a cycle something to do. What has found no memory may be repeated.
+// True when that gives a cycle something to do. An operation that found no memory may be repeated.
 bool PropertyCollectorImpl::ApplyNoLock(const QueuedOp& op, Aftermath& aftermath) {
    switch (op.type) {
       case QueuedOp::ADD_FILTER:
@@ -237,7 +237,7 @@ void PropertyCollectorImpl::ProcessGUReqs() {
    while (!TryStep([&] { ApplyQueuedOps(aftermath); })) {
       for (GUReq* request : _guReqs)
          if (request->_done)
-            request->Drop();  // what it holds may be what is missing
+            request->Drop();  // it may hold the memory that is missing
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
    }
    const int filterUpdates = Finish(aftermath);
@@ -286,7 +286,7 @@ void PropertyCollectorImpl::ApplyQueuedOps(Aftermath& aftermath) {
       aftermath.cycleAskedBy = "ApplyQueuedOps (TriggerProcessGUReqs)";
 }
 
-// Answers come last, so that who gets one finds everything done. Returns how many filter updates they had.
+// Answers come last: whoever gets one finds everything done. Returns how many filter updates they had.
 int PropertyCollectorImpl::Finish(const Aftermath& aftermath) {
    if (aftermath.cycleAskedBy != nullptr) {
       LUMARIN_LOG(GetPropCollectorLogger(), Logger::Trace, "%1: Session %2", aftermath.cycleAskedBy,

@@ -119,7 +119,7 @@ void FilterImpl::NotifyMultiChange(const boost::unordered_set<Lumarin::Ref<MoRef
    NoteObjects(_changedObjects, objects);
 }
 
-// Of a filter that was dropped.
+// What the log calls a filter that was dropped.
 std::string FilterImpl::GetStringId() const {
    return Lumarin::MessageFormatter::ASPrint(
       "(0x%1, null)", Lumarin::PrintFormatter::FormatLong(reinterpret_cast<std::uintptr_t>(this), "%Lx"));
@@ -178,7 +178,7 @@ void FilterImpl::HandOverChanges() {
       destroyed.swap(_destroyedObjects);
    }
    if (_updateChecker == nullptr)
-      return;  // told to one that failed; the next reads everything
+      return;  // their checker has failed; the next one reads everything
    for (const Lumarin::Ref<MoRef>& object : changed)
       _updateChecker->ProviderChanged(object, false);
    for (const Lumarin::Ref<MoRef>& object : destroyed)
@@ -186,7 +186,7 @@ void FilterImpl::HandOverChanges() {
 }
 
 // No answer has carried `version` yet, and the first that does has the next checker's part in it. Nobody
-// tells the filter of changes until then, so those who wait have to look at it once more.
+// tells the filter of changes until then, so requests that wait have to look at it once more.
 void FilterImpl::BeginAnew(long long version) {
    _updateChecker = nullptr;
    _oldestVersion = version;

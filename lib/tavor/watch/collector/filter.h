@@ -103,8 +103,8 @@ private:
    ObjectSet _changedObjects;  // since the checker was last told
    ObjectSet _destroyedObjects;
 
-   // These belong to the cycle while the filter has a collector, and then to `DestroyInt`. That leaves the
-   // rules: a journal that still holds the filter reads them.
+   // These belong to the cycle while the filter has a collector, and then to `DestroyInt`, which leaves the
+   // rules alone: a journal that still holds the filter reads them.
    Lumarin::Ref<PropertyProviderGraph::Rules> _rules;
    Lumarin::Ref<PropertyProviderGraph::UpdateChecker> _updateChecker;  // from the first computation on
    long long _oldestVersion = 0;                                       // that it can answer from, besides 0

@@ -16,7 +16,8 @@ Activation* GetCaller();
 // `given`, or else the process-wide server. Throws the fault `SystemError` when that is null too.
 Lumarin::Ref<AdapterServer> GetServer(AdapterServer* given = nullptr);
 
-// Takes the object off the process-wide server. A host that ends has taken that away: then nothing is to do.
+// Takes the object off the process-wide server. A host that ends has taken that server away: then there is
+// nothing to do.
 void Unregister(ManagedObject* object);
 
 // Throws the fault of the first root that the server can't provide, unless the client wants missing objects

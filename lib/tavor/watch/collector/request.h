@@ -4,8 +4,8 @@
 // answered.
 //
 // A request is pending until it is done, and then it is answered once. While it is pending it belongs to its
-// collector: it changes under `_fastLock`, or by the cycle that computes. Once it is done it belongs to who
-// answers it, and a late time-out may look at `_done` and at nothing else.
+// collector: it changes under `_fastLock`, or by the cycle that computes. Once it is done it belongs to
+// whoever answers it, and a late time-out may look at `_done` and at nothing else.
 
 #include <string>
 

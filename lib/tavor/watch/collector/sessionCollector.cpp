@@ -40,7 +40,7 @@ PropertyCollectorImpl::PropertyCollectorImpl(AdapterServer* adapterServer)
    InitConfig();
 }
 
-// Calls are left only if a host has dropped a collector of its own that had no filters.
+// Unanswered calls are left only if a host has dropped a collector of its own that had no filters.
 PropertyCollectorImpl::~PropertyCollectorImpl() {
    try {
       Aftermath aftermath;
@@ -50,7 +50,7 @@ PropertyCollectorImpl::~PropertyCollectorImpl() {
    }
 }
 
-// As they will be when the queued operations are applied.
+// The filters as they will be when the queued operations are applied.
 void PropertyCollectorImpl::GetFilter(Lumarin::Ref<DataArray<MoRef>>& out) {
    FilterSet filters;
    {

@@ -67,8 +67,8 @@ public:
    // The filter was told of a change, perhaps one more of an object that it has noted already. True when the
    // caller has to call the next, after it has released the lock.
    bool NoteTriggeredNoLock(FilterImpl* filter, bool isNewObject);
-   // Asks for a cycle once this thread has left the objects that it changes. Earlier, the cycles of all who
-   // watch them would each keep a thread waiting for their locks.
+   // Asks for a cycle once this thread has left the objects that it changes. If it asked earlier, the cycles
+   // of all collectors that watch them would each keep a thread waiting for their locks.
    void WakeWhenUnlocked();
 
 private:

@@ -13,7 +13,7 @@
 // - A new scan begins with no filter that holds updates back. An answer that was cut short leaves one, also
 //   if it failed then. Its number stays taken, so the next scan looks at all filters and finds that one.
 //
-// It has no lock: it belongs to the cycle that computes, and between cycles to who holds `_fastLock`.
+// It has no lock: it belongs to the cycle that computes, and between cycles to whoever holds `_fastLock`.
 
 #include <atomic>
 

@@ -11,7 +11,7 @@ using Lumarin::Ref;
 namespace Tavor {
 namespace PropertyProviderGraph {
 
-// Who is not in view, or not yet, is read for its edges alone.
+// An object that is not in view, or not yet, is read for its edges alone.
 void ContentsRetriever::RetrievedObject::Update(bool inView, UpdateReceiver* receiver) {
    const PropertySet& properties = inView ? _nodeType.GetPropertySet() : _nodeType.GetEdgeSet();
    if (!inView && properties.empty())

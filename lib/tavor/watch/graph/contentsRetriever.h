@@ -43,7 +43,8 @@ private:
          : _retriever(retriever), _object(object), _nodeType(nodeType) {}
 
       void Update(bool inView, UpdateReceiver* receiver) override;
-      // In a single pass no edge is ever lost. So who comes into view stays, and is told at once.
+      // In a single pass no edge is ever lost. So an object that comes into view stays there, and is told at
+      // once.
       void LockUpdateStatus() override {}
       void ForgetEdges() override {}
       void Release() override {}

@@ -33,7 +33,7 @@ public:
    }
 
 private:
-   static constexpr std::size_t SMALL = 16;  // room for so many is kept
+   static constexpr std::size_t SMALL = 16;  // room for this many is kept
 
    std::vector<T> _items;
    std::size_t _taken = 0;  // from the front of `_items`

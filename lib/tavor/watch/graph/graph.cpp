@@ -45,7 +45,8 @@ bool LeadsNowhere(Any* value) {
    return array ? array->IsEmpty() : !value;
 }
 
-// Whether an activation that the set passes on stands for the pass. Else its edges may yet go.
+// Whether an activation that the set passes on is sure to last for this pass. Else the set may still lose
+// edges.
 bool IsFinal(const EdgeSet& set) {
    return set.isFinal && set.node->HasAny(Node::F_UPDATED);
 }
@@ -186,7 +187,7 @@ void Graph::ScheduleUpdate(Node& node) {
 }
 
 void Graph::Update(Node& node) {
-   // What it refers to itself may bring it into view, which has its turn later.
+   // Asked first: if the object refers to itself, that may bring it into view, and has its turn later.
    const bool isViewSure = node.HasAny(Node::F_VIEW_STATUS_LOCKED | Node::F_FIXED_VIEW);
    if (node.Set(Node::F_IN_UPDATE))
       _nodesInUpdate.Push(&node);

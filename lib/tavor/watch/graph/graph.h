@@ -38,8 +38,9 @@ namespace PropertyProviderGraph {
 // Where a helper reports what it has read of its object.
 class UpdateReceiver {
 public:
-   // The value at a path that was read. Edges count, and with `partial` also single items of them: without,
-   // whoever tells an item tells its array, too. What is no reference and no array of them leads nowhere.
+   // The value at a path that was read. Edges count. With `partial`, so do single items of them; without, an
+   // item is told only beside its whole array. A value that is no reference, nor an array of them, leads
+   // nowhere.
    virtual void PropertyChanged(const PropertyPath& path, Any* value, bool partial) = 0;
    virtual void ManagedObjectDeleted() = 0;
 
@@ -96,7 +97,7 @@ public:
    bool DoNextUpdate();
    // Nothing for an object that has no node, is not active or was read in this pass.
    void ScheduleUpdate(const MoRef* object);
-   // After a pass in which the object with this id counted as deleted, and never for a root. Who referred to
+   // After a pass in which the object with this id counted as deleted, and never for a root. What referred to
    // it refers to the successor, of whatever type that is.
    void Replace(MoRef* successor);
 

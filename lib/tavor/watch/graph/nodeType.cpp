@@ -64,7 +64,7 @@ bool IsLower(const PropertyPath* a, const PropertyPath* b) {
    return *a < *b;
 }
 
-// Of two edge types, or of one and a path.
+// Compares two edge types, or one and a path.
 struct IsAtLowerPath {
    static const PropertyPath& PathOf(const EdgeType* edgeType) { return edgeType->GetPath(); }
    static const PropertyPath& PathOf(const PropertyPath& path) { return path; }

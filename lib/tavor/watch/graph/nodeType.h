@@ -27,9 +27,9 @@ namespace PropertyProviderGraph {
 
 class NodeType;
 
-// What objects are read with, unless it is whole properties alone. Each set has texts of its own, so it is
-// made when it is wanted, and only few stay. To make one takes a tenth of an object's first answer, but
-// longer than a later one.
+// The sets of paths with which objects are read, where these are not just whole properties. Each set has
+// texts of its own, so it is made when it is wanted, and only few stay. Making one takes a tenth of the time
+// of an object's first answer, but longer than a later answer.
 class PropertySets {
 public:
    // Good until the next call.
@@ -67,7 +67,7 @@ public:
 
    ManagedObjectType* GetType() const { return _type; }
    bool Has(Flag flag) const { return (_flags & flag) != 0; }
-   // Whether all that is asked of objects of this type, the own one or a subtype, stands here.
+   // Whether all that is asked of objects of `type` stands here: of its own type, or of a subtype.
    bool SaysAllOf(ManagedObjectType* type) const {
       return type == _type || (!Has(F_VARIED) && type->IsA(_type));
    }

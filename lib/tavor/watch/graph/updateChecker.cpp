@@ -155,8 +155,8 @@ void UpdateChecker::DiscardStaleObjects() {
    }
 }
 
-// False when there are none. Their clients have heard that the old ones left. The listener has to be told,
-// since nothing else may change.
+// False when there are none. The clients have heard that the old objects left. The listener is told of the
+// new ones, since perhaps nothing else changes that would bring it to look.
 bool UpdateChecker::TakeOnSuccessors() {
    const Lumarin::RefVector<MoRef> successors = std::exchange(_successors, {});
    for (MoRef* successor : successors) {

@@ -1,6 +1,6 @@
 #pragma once
 
-// Tells the clients of one filter who came, who changed and who left.
+// Tells the clients of one filter which objects came, changed and left.
 //
 // The collector numbers its answers: these are the versions of the filter. Each computation names the base
 // version, which the client has, and the new version that it will have then. A client that lost an answer

@@ -113,7 +113,7 @@ Ref<PropertyProvider> WatchedObject::FindOrAwaitProvider() {
    return provider;
 }
 
-// Another object may have taken the id, of another type. Who refers to it may still name the old one.
+// Another object, of another type, may have taken the id. References to it may still name the old type.
 void WatchedObject::NoteSuccessor() {
    const Ref<MoRef> anybody(new MoRef(GetMoType<ManagedObject>(), GetId()));
    const Ref<PropertyProvider> successor = FindPropertyProvider(_checker._adapterServer, anybody);
@@ -165,7 +165,7 @@ long long WatchedObject::GetClientVersion() const {
    return isKnown ? base->providerVersion : 0;
 }
 
-// Parts of a property say nothing to who has missed the whole.
+// Parts of a property say nothing to a client that has missed the whole.
 WatchedObject::Answer WatchedObject::Ask(PropertyProvider& provider, long long since,
                                          const PropertySet& properties) {
    const auto ask = [&](bool partial) {

@@ -23,7 +23,7 @@ class UpdateChecker;
 // What must stay true:
 //
 // - Every `Update` records what it found, so the latest state of the history is the present one.
-// - Whoever is in view now and was not at the client's version is read whole.
+// - An object that is in view now, and was not at the client's version, is read whole.
 // - `_update` lives from an `Update` to the `LockUpdateStatus` of the same pass.
 class WatchedObject final
    : public NodeHelper,
@@ -77,8 +77,8 @@ private:
    UpdateChecker& _checker;
    Lumarin::Ref<MoRef> _object;
    const NodeType* _nodeType;
-   // The own reference of the object that is listened to, or was, and that the versions are of. It tells that
-   // object from a successor, and doesn't keep it alive when its host has dropped it.
+   // The own reference of the object that is listened to, or was, and to which the versions belong. It tells
+   // that object from a successor, and doesn't keep it alive when its host has dropped it.
    Lumarin::Ref<MoRef> _identity;
    Lumarin::Ref<ObjectUpdate> _update;  // read, and not yet told
    VersionHistory _history;
