@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <csignal>
 #include <ctime>
 #include <limits>
 #include <memory>
 #include <thread>
 
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <gmock/gmock.h>
@@ -47,6 +49,27 @@ long long GetOwnTime() {
    timespec time;
    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
    return time.tv_sec * 1000000LL + time.tv_nsec / 1000;
+}
+
+void StartPool() {
+   Event ran;
+   GetThreadPool()->QueueWork([&ran] { ran.Report(); });
+   ran.Wait();
+}
+
+// Forks a child that does the work and exits with 3, and ends as that child did.
+[[noreturn]] void EndLikeForkedChild(const std::function<void()>& work = [] {}) {
+   const pid_t child = fork();
+   if (child == 0) {
+      work();
+      exit(3);
+   }
+   int status = 0;
+   if (!Eventually([&] { return waitpid(child, &status, WNOHANG) == child; }, std::chrono::seconds(20))) {
+      kill(child, SIGKILL);
+      _exit(99);
+   }
+   _exit(WIFEXITED(status) ? WEXITSTATUS(status) : 98);
 }
 
 }  // namespace
@@ -373,4 +396,63 @@ TEST(ExitDeathTest, ItemsWaitForAThreadWhenThereIsNoRoomForAnother) {
       _exit(hasRun && ran.Wait(2) ? 7 : 1);
    };
    EXPECT_EXIT(useOneThread(), testing::ExitedWithCode(7), "");
+}
+
+TEST(ExitDeathTest, EndsAForkedChildThatWaitsForAThreadOfItsParent) {
+#ifdef __SANITIZE_THREAD__
+   GTEST_SKIP() << "The thread sanitizer lets no signal through to such a child.";
+#endif
+   static const auto waitForThread = [] { Event().Wait(1, std::chrono::hours(1)); };
+   const auto waitInExitHandler = [] {
+      std::atexit([] { waitForThread(); });
+      StartPool();
+      sigset_t all;
+      sigfillset(&all);
+      pthread_sigmask(SIG_SETMASK, &all, nullptr);
+      EndLikeForkedChild();
+   };
+   const auto waitInObjectOfThread = [] {
+      static thread_local const std::shared_ptr<void> own(nullptr, [](void*) { waitForThread(); });
+      EXPECT_FALSE(own);  // makes it
+      StartPool();
+      EndLikeForkedChild();
+   };
+   EXPECT_EXIT(waitInExitHandler(), testing::ExitedWithCode(3), "");
+   EXPECT_EXIT(waitInObjectOfThread(), testing::ExitedWithCode(EXIT_FAILURE), "");
+}
+
+TEST(ExitDeathTest, LetsADaemonTakeItsTimeToEnd) {
+   const auto serveAndEndSlowly = [] {
+      std::atexit([] {
+         GetThisThread()->Sleep(1500000);
+         fputs("ended\n", stderr);
+      });
+      StartPool();
+   };
+   EXPECT_EXIT(EndLikeForkedChild(serveAndEndSlowly), testing::ExitedWithCode(3), "^ended\n$");
+}
+
+TEST(ExitDeathTest, LetsAForkedChildWriteAllItsOutputToASlowReader) {
+   const auto readSlowly = [] {
+      static const std::string OUTPUT(100000, 'x');  // more than a pipe holds
+      static char buffer[200000];
+      StartPool();
+      int ends[2];
+      if (pipe(ends) != 0)
+         abort();
+      if (fork() == 0) {
+         dup2(ends[1], STDOUT_FILENO);
+         setvbuf(stdout, buffer, _IOFBF, sizeof buffer);
+         fputs(OUTPUT.c_str(), stdout);
+         exit(3);
+      }
+      close(ends[1]);
+      GetThisThread()->Sleep(1500000);
+      std::size_t length = 0;
+      char part[4096];
+      while (const ssize_t size = read(ends[0], part, sizeof part))
+         length += size;
+      _exit(length == OUTPUT.size() ? 3 : 1);
+   };
+   EXPECT_EXIT(readSlowly(), testing::ExitedWithCode(3), "");
 }

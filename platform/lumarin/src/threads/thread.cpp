@@ -2,11 +2,15 @@
 
 #include <atomic>
 #include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
 #include <memory>
 #include <thread>
 #include <utility>
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include "base/deadline.h"
 #include "base/foreign_call.h"
@@ -64,6 +68,30 @@ bool StartDetachedThread(void* (*run)(void*), void* argument) {
    return isStarted;
 }
 
+// Gives exit() a second, in a child that lacks serving threads. One of them may have held a lock that exit
+// handlers or destructors wait for, and in the child nobody releases it.
+//
+// exit() begins with the thread_local objects of its thread, so this is one. An exit handler can't be
+// registered while the process forks: that takes a lock, which another thread may have held as well.
+struct ExitLimit {
+   ~ExitLimit() {
+      static volatile std::sig_atomic_t status = EXIT_FAILURE;  // until exit() tells the real one
+      static volatile pid_t thread;
+      thread = gettid();
+      std::fflush(stdout);  // before the second begins: whoever reads it may be slow
+      std::signal(SIGALRM, [](int) {
+         if (tgkill(getpid(), thread, 0) == 0)  // else only the thread has ended, not the process
+            _exit(status);
+      });
+      sigset_t alarms;
+      sigemptyset(&alarms);
+      sigaddset(&alarms, SIGALRM);
+      pthread_sigmask(SIG_UNBLOCK, &alarms, nullptr);
+      alarm(1);
+      on_exit([](int wanted, void*) { status = wanted; }, nullptr);
+   }
+};
+
 }  // namespace
 
 ThreadRecord& GetThreadRecord() {
@@ -103,7 +131,10 @@ bool HasLostServingThreads() {
 }
 
 void NoteServingThread() {
-   static const int isRegistered = pthread_atfork(nullptr, nullptr, [] { hasLostServingThreads = true; });
+   static const int isRegistered = pthread_atfork(nullptr, nullptr, [] {
+      hasLostServingThreads = true;
+      thread_local const ExitLimit limit;
+   });
    (void)isRegistered;
 }
 
