@@ -421,6 +421,20 @@ TEST(ExitDeathTest, EndsAForkedChildThatWaitsForAThreadOfItsParent) {
    EXPECT_EXIT(waitInObjectOfThread(), testing::ExitedWithCode(EXIT_FAILURE), "");
 }
 
+// The work would be a copy of the parent's, and read from the parent's connections.
+TEST(ExitDeathTest, AForkedChildDoesNoWorkOfItsParentsPool) {
+   const auto queueWork = [] {
+      for (int i = 0; i < 10; ++i)
+         GetThreadPool()->QueueWork([] { _exit(1); });
+      GetThisThread()->Sleep(300000);
+   };
+   const auto forkWithPool = [queueWork] {
+      StartPool();
+      EndLikeForkedChild(queueWork);
+   };
+   EXPECT_EXIT(forkWithPool(), testing::ExitedWithCode(3), "");
+}
+
 TEST(ExitDeathTest, LetsADaemonTakeItsTimeToEnd) {
    const auto serveAndEndSlowly = [] {
       std::atexit([] {
@@ -429,7 +443,13 @@ TEST(ExitDeathTest, LetsADaemonTakeItsTimeToEnd) {
       });
       StartPool();
    };
+   const auto forkWithTimer = [serveAndEndSlowly] {
+      Ref<ScheduledItem> timer;
+      GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, 3600 * 1000000LL, timer);
+      EndLikeForkedChild(serveAndEndSlowly);
+   };
    EXPECT_EXIT(EndLikeForkedChild(serveAndEndSlowly), testing::ExitedWithCode(3), "^ended\n$");
+   EXPECT_EXIT(forkWithTimer(), testing::ExitedWithCode(3), "^ended\n$");
 }
 
 TEST(ExitDeathTest, LetsAForkedChildWriteAllItsOutputToASlowReader) {

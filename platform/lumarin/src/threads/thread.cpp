@@ -28,6 +28,7 @@ const std::size_t STACK_SIZE = 1 << 20;  // many threads must fit into a 32-bit 
 #endif
 
 std::atomic<bool> hasLostServingThreads(false);
+std::atomic<bool> hasServingThreads(false);  // started in this process
 
 pthread_key_t GetRecordKey();
 
@@ -75,6 +76,8 @@ bool StartDetachedThread(void* (*run)(void*), void* argument) {
 // registered while the process forks: that takes a lock, which another thread may have held as well.
 struct ExitLimit {
    ~ExitLimit() {
+      if (hasServingThreads)  // a daemon, which may have much to save
+         return;
       static volatile std::sig_atomic_t status = EXIT_FAILURE;  // until exit() tells the real one
       static volatile pid_t thread;
       thread = gettid();
@@ -123,6 +126,7 @@ void StartThread(Functor<void> run) {
 
 bool StartServingThread(void* (*run)(void*), void* argument) {
    NoteServingThread();
+   hasServingThreads = true;
    return StartDetachedThread(run, argument);
 }
 
@@ -133,6 +137,7 @@ bool HasLostServingThreads() {
 void NoteServingThread() {
    static const int isRegistered = pthread_atfork(nullptr, nullptr, [] {
       hasLostServingThreads = true;
+      hasServingThreads = false;
       thread_local const ExitLimit limit;
    });
    (void)isRegistered;

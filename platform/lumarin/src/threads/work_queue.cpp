@@ -243,7 +243,8 @@ void WorkQueue::StartServer() {
    });
    (void)isRegistered;
 
-   if (!StartServingThread(RunServer, this)) {
+   // What is queued in a forked child is the parent's work, on the parent's connections.
+   if (getpid() != owner || !StartServingThread(RunServer, this)) {
       // The next thread that becomes free takes the item, and each further item tries to start one again. A
       // thread may have become idle meanwhile, while the item seemed to be provided for.
       std::unique_lock<std::mutex> lock(_lock);
