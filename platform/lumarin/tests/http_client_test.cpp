@@ -1,5 +1,6 @@
 #include <lumarin/http_client.h>
 
+#include <malloc.h>
 #include <sys/wait.h>
 
 #include <gmock/gmock.h>
@@ -147,7 +148,9 @@ TEST(HttpClient, ReadsEveryFormOfResponseWholeAndByteByByte) {
 }
 
 TEST(HttpClient, CarriesLongHeadsAndBodies) {
-   const std::string body(9 << 20, 'b');
+   std::string body;
+   for (int port = 0; body.size() < 9 << 20; ++port)
+      body += "eth" + std::to_string(port);
    ScriptedServer server(ScriptedServer::Answering([](const std::string& request) {
       const std::size_t head = request[0] == 'P' ? 30000 : 70000;
       return MakeResponse(request.substr(request.find("\r\n\r\n") + 4), "200 OK",
@@ -156,6 +159,43 @@ TEST(HttpClient, CarriesLongHeadsAndBodies) {
    const Ref<UserAgent> agent = MakeAgent(server.GetPort());
    EXPECT_TRUE(Ask(agent, MakeRequest(body)) == "200 OK: " + body);
    EXPECT_EQ(Ask(agent), "The response cannot be read: header limit exceeded");
+}
+
+TEST(HttpClient, AnAnswerIsReadInAnyStepsAndGoneOnceItIsClosed) {
+   ScriptedServer server(SAY_HELLO);
+   const Ref<UserAgent> agent = MakeAgent(server.GetPort());
+   Ref<ClientResponse> response;
+   agent->WaitForResponse(Send(agent), PATIENCE, response);
+   char buffer[4];
+   EXPECT_EQ(response->Read(buffer, 0), 0);
+   EXPECT_EQ(response->Read(buffer, -1), 0);
+   EXPECT_EQ(response->Read(buffer, 4), 4);
+   EXPECT_EQ(std::string(buffer, 4), "hell");
+   response->Close();
+   EXPECT_EQ(response->Read(buffer, 4), -1);
+}
+
+// The C library may keep 64 MB for each thread.
+TEST(HttpClient, TheMemoryOfALongAnswerGoesBackToTheSystem) {
+   const std::size_t length = 150 << 20;
+   ScriptedServer server([](Peer& peer) {
+      peer.ReadRequest();
+      peer.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(length) + "\r\n\r\n");
+      const std::string part(1 << 20, 'x');
+      for (std::size_t sent = 0; sent < length; sent += part.size())
+         peer.Send(part);
+   });
+   const std::size_t before = mallinfo2().arena;
+   const Ref<UserAgent> agent = MakeAgent(server.GetPort());
+   Ref<ClientResponse> response;
+   agent->WaitForResponse(Send(agent), PATIENCE, response);
+   std::size_t read = 0;
+   char buffer[8192];
+   for (int count; (count = response->Read(buffer, sizeof buffer)) >= 0;)
+      read += count;
+   response = nullptr;
+   EXPECT_EQ(read, length);
+   EXPECT_LT(mallinfo2().arena, before + (100 << 20));
 }
 
 TEST(HttpClient, TakesAnAnswerThatComesWhileItStillSends) {

@@ -53,13 +53,14 @@ public:
    ResponseCode::Info GetResponseCode() override { return {received.code, received.reason}; }
 
    int Read(char* buffer, int length) override {
-      if (received.body.empty())
+      if (_piece >= received.body.size())
          return -1;
-      const std::string& piece = received.body.front();
+      std::string& piece = received.body[_piece];
       const std::size_t count = piece.copy(buffer, std::max(length, 0), _position);
       _position += count;
       if (_position == piece.size()) {
-         received.body.pop_front();
+         std::string().swap(piece);
+         ++_piece;
          _position = 0;
       }
       return static_cast<int>(count);
@@ -70,7 +71,8 @@ public:
    ReceivedResponse received;
 
 private:
-   std::size_t _position = 0;  // in the first piece
+   std::size_t _piece = 0;     // the first that isn't read to its end
+   std::size_t _position = 0;  // in that piece
 };
 
 ClientExchange::ClientExchange(Route* route, std::string text, const Traits& traits,

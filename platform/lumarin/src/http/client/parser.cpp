@@ -14,7 +14,7 @@ namespace {
 
 const std::size_t MOST_HEAD = 64 * 1024;
 const std::size_t MOST_BODY = 256 * 1024 * 1024;
-const std::size_t FULL_PIECE = 16 * 1024;
+const std::size_t PIECE_SIZE = 64 * 1024;
 
 const std::string_view HEAD_START = "HTTP/";
 const std::string_view HEAD_END = "\r\n\r\n";
@@ -55,10 +55,13 @@ private:
    void on_header_impl(Error&) override {}
    void on_body_init_impl(const boost::optional<std::uint64_t>&, Error&) override {}
    std::size_t on_body_impl(Text body, Error&) override {
-      // Tiny chunks share a piece.
-      if (_response.body.empty() || _response.body.back().size() >= FULL_PIECE)
-         _response.body.emplace_back();
-      _response.body.back().append(body.data(), body.size());
+      // Most answers are short: the first piece is only as long as what has come. Small chunks share a piece.
+      std::vector<std::string>& pieces = _response.body;
+      if (pieces.empty() || pieces.back().capacity() - pieces.back().size() < body.size()) {
+         pieces.emplace_back();
+         pieces.back().reserve(pieces.size() == 1 ? body.size() : PIECE_SIZE);
+      }
+      pieces.back().append(body.data(), body.size());
       return body.size();
    }
    void on_chunk_header_impl(std::uint64_t, Text, Error&) override {}

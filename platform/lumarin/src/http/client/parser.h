@@ -1,6 +1,5 @@
 #pragma once
 
-#include <list>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -13,8 +12,10 @@ struct ReceivedResponse {
    int code = 0;
    std::string reason;
    std::vector<std::string> cookies;  // the values of Set-Cookie
-   std::list<std::string> body;  // in pieces, so that a long one isn't copied, and is freed while it is read
-   bool allowsReuse = false;     // of the connection
+   // In pieces, so that a long one isn't copied, and each is freed once it is read. Not in a list: its nodes
+   // would lie between the pieces in memory, and the C library would give none of it back to the system.
+   std::vector<std::string> body;
+   bool allowsReuse = false;  // of the connection
 };
 
 // Reads the answer to one request as it comes off the wire, however it is cut into pieces. Interim answers
