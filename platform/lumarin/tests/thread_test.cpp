@@ -181,6 +181,31 @@ TEST(ThreadPool, LetsOthersBeginWhileItemsWorkForLong) {
    EXPECT_TRUE(ended.Wait(ITEMS));
 }
 
+TEST(ThreadPool, LetsAnotherBeginWhileItemsMakeLargeThings) {
+   const int AT_WORK = std::max(16u, 2 * std::thread::hardware_concurrency());
+   const std::size_t SIZE = (1 << 30) / AT_WORK;
+   const int SPEED = 100;  // bytes in a microsecond
+   std::atomic<bool> hasBegun(false), isTooLate(false);
+   Event ended;
+   for (int i = 0; i < AT_WORK; ++i) {
+      GetThreadPool()->QueueWork([&] {
+         std::string made;
+         made.reserve(SIZE);
+         for (const long long start = GetOwnTime(); made.size() < SIZE && !hasBegun;)
+            made.resize(std::min<std::size_t>(SIZE, SPEED * (GetOwnTime() - start)), 'x');
+         if (!hasBegun)
+            isTooLate = true;
+         ended.Report();
+      });
+   }
+   GetThreadPool()->QueueWork([&] {
+      hasBegun = true;
+      ended.Report();
+   });
+   EXPECT_TRUE(ended.Wait(AT_WORK + 1));
+   EXPECT_FALSE(isTooLate);
+}
+
 TEST(ThreadPool, NeverRunsACallbackInsideTheCallThatHandsItOver) {
    std::mutex lock;
    Event done;

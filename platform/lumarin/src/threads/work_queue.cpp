@@ -28,6 +28,7 @@ const long long EXIT_TIME = 1000000;
 const int LOOK_PERIOD = 1000;
 const long long EXTRA_PERIOD = 5000;
 const long long LITTLE_GROWTH = 64;  // pages in that time
+const unsigned EXTRA_IN_GROWTH = 8;  // when there is more growth, only every eighth extra begins
 
 }  // namespace
 
@@ -41,8 +42,8 @@ const long long LITTLE_GROWTH = 64;  // pages in that time
 //
 // Few items are at work at a time: hundreds that share the processors would each hold half of what they make,
 // before any of it is counted. Who sleeps is not at work, since he may wait for others. So the thread on its
-// way looks for sleepers. Now and then one begins anyway, or short calls would wait for all that compute; but
-// not while the process grows.
+// way looks for sleepers. Now and then one begins anyway, or short calls would wait for all that compute;
+// more seldom while the process grows.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -134,12 +135,14 @@ bool IsAsleep(pid_t thread) {
    return !nameEnd || std::strncmp(nameEnd, ") S", 3) == 0;
 }
 
-// Whether the process has taken much more memory since the last call.
-bool HasGrown() {
+// Whether one more item may begin beside those at work. While the process takes much more memory from call to
+// call, only every eighth call allows it.
+bool AllowsExtra() {
    static std::atomic<long long> lastSize(0);
+   static std::atomic<unsigned> growths(0);
    long long size = 0;
    std::sscanf(SystemText("/proc/self/statm").text, "%*s %lld", &size);
-   return size > lastSize.exchange(size) + LITTLE_GROWTH;
+   return size <= lastSize.exchange(size) + LITTLE_GROWTH || ++growths % EXTRA_IN_GROWTH == 0;
 }
 
 }  // namespace
@@ -184,7 +187,7 @@ void WorkQueue::AwaitPlace(std::unique_lock<std::mutex>& lock) {
       if (isExtraDue)
          _nextExtra = Deadline::After(EXTRA_PERIOD);
       lock.unlock();
-      const bool mustLeave = (isExtraDue && !HasGrown()) || IsAsleep(thread);
+      const bool mustLeave = (isExtraDue && AllowsExtra()) || IsAsleep(thread);
       if (!mustLeave)
          usleep(LOOK_PERIOD);
       lock.lock();
