@@ -452,6 +452,7 @@ TEST(ExitDeathTest, AForkedChildDoesNoWorkOfItsParentsPool) {
       for (int i = 0; i < 10; ++i)
          GetThreadPool()->QueueWork([] { _exit(1); });
       GetThisThread()->Sleep(300000);
+      _exit(3);
    };
    const auto forkWithPool = [queueWork] {
       StartPool();
