@@ -27,11 +27,11 @@
 //   wait for their answers, and answers that nobody takes. It is 1,024 MB, or 512 at 32 bits
 //   ("maxUnfinishedMegabytes"). Half as much again may be about to be freed. A request that takes more than
 //   all of it ends.
-// - When that is reached, or descriptors, threads or sessions run out, some clients are hung up on: first
-//   those that have closed their side or moved next to nothing for half a second, then those without a
-//   request, and the others only if they are too many. For a descriptor that is when newcomers would wait for
-//   more than some three seconds, or for clients that don't get done. While descriptors are short, none is
-//   kept between two requests.
+// - When that is reached, or descriptors, threads or sessions run out, some clients are hung up on. First go
+//   those that have closed their side or have moved next to nothing for half a second, then those without a
+//   request. The others go only if they are too many. For a descriptor that means: newcomers would wait for
+//   more than some three seconds, or for clients that don't get done. While descriptors are short, no
+//   connection is kept between two requests.
 // - A host needs a third more descriptors than it has clients that wait for long. If it has fewer, some of
 //   these take turns, so that others get in.
 // - Memory that runs out all the same ends a request or a connection, never the process.
@@ -95,9 +95,10 @@ public:
    // A body without a type is sent as "text/html; charset=utf-8".
    virtual void SetContentType(const std::string& type, const std::string& charset) = 0;
 
-   // Whoever works on the request says that he holds so many bytes more until the response is complete, or
-   // fewer. They count against the ceiling for all clients, and somebody may have to give way for them. False
-   // when the response is complete or the client gone, perhaps for that reason: the work is in vain.
+   // Tells how many more bytes the work on the request holds until the response is complete; a negative
+   // number gives some back. They count against the ceiling for all clients, so a client may have to give way
+   // for them. False when the response is complete, or when the client has gone, perhaps for that reason.
+   // Then nobody waits for the work any more.
    virtual bool AddHeldBytes(long long bytes) = 0;
 
    // For answers without a body: the length that it would have.
@@ -188,7 +189,8 @@ int ResolveSession(Request* request, const std::string& cookieName, Response* re
 typedef Functor<int, Request*, const std::string&, Response*, Ref<Session>&> SessionResolver;
 void SetSessionResolver(const SessionResolver& resolver);
 
-// For tests that can't wait 30 minutes: sessions are closed after so many microseconds. 0 ends that.
+// For tests that can't wait 30 minutes: sessions are closed after this many microseconds. 0 brings the 30
+// minutes back.
 void SetSessionIdleTimeForTests(long long duration);
 }  // namespace Http
 

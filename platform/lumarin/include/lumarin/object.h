@@ -210,7 +210,7 @@ template<class T>
 using RefList = std::list<Ref<T>>;
 template<class K, class T>
 using RefMap = std::map<K, Ref<T>>;
-// For keys that no stranger chooses: he could make them all collide.
+// Only for keys that no stranger chooses: a stranger could make them all collide.
 template<class K, class T>
 using RefHashMap = boost::unordered_map<K, Ref<T>>;
 

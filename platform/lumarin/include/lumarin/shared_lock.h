@@ -8,8 +8,8 @@
 namespace LUMARIN_PUBLIC Lumarin {
 namespace Detail {
 
-// The lock inside a reader/writer-lockable object: many readers or one writer,
-// without memory of who holds it.
+// The lock inside a reader/writer-lockable object: many readers or one writer. It doesn't know which threads
+// hold it.
 //
 // A waiting writer keeps new readers out. Writers don't queue in order, and they may pass waiting readers
 // some times in a row, which keeps a contended lock busy; then those readers get their turn.
@@ -20,7 +20,7 @@ public:
    void LockExclusive();
    void UnlockExclusive();
 
-   // A reader becomes the writer before all who wait. False when another reader is doing so.
+   // Makes a reader the writer, before all threads that wait. False when another reader is doing so.
    bool Upgrade();
    void Downgrade();
 

@@ -83,7 +83,7 @@ public:
    // invalid request.
    virtual void SendFault(int code, const std::string& text, const std::string& detail, Object* unused) = 0;
 
-   // As with an HTTP response: counts so many bytes more, or fewer, that are held until the reply has ended.
+   // The same as for an HTTP response: tells how many more bytes are held until the reply has ended.
    virtual bool AddHeldBytes(long long) { return true; }
 
    // Does the work on a pool thread if the client is gone before the reply has ended: nobody waits for it any

@@ -52,7 +52,8 @@ private:
    std::atomic<long long> _total{0};
 };
 
-// Records how long it lived, in units of so many microseconds. The accumulator may be null.
+// Records how long it lived. `unit` is the number of microseconds that count as one. The accumulator may be
+// null.
 class ScopedTime {
 public:
    explicit ScopedTime(PublishedAccumulator* accumulator, int unit = 1)

@@ -13,8 +13,8 @@ namespace System {
 //
 // Readers of an ordinary lock count themselves in one place, and on many processors wait for that place
 // rather than for each other. This one is a row of mutexes: a reader takes one of them, mostly one that no
-// other thread uses, and a writer takes all. Readers that do share one take turns, so they are brief and wait
-// for nothing. Who holds the lock may read again, but a reader must not go on to write.
+// other thread uses, and a writer takes all. Readers that share a mutex take turns, so a reader must be brief
+// and wait for nothing. A thread that holds the lock may read again, but a reader must not go on to write.
 class StripedLock {
 public:
    void lock_shared() { GetOwnStripe().lock(); }

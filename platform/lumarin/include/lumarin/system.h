@@ -14,8 +14,8 @@
 namespace LUMARIN_PUBLIC Lumarin {
 namespace System {
 
-// What an allocation of so many bytes takes, for estimates of an object's size: as a part of another object,
-// and as a block of the 32-bit heap.
+// What an allocation of this many bytes takes, for estimates of an object's size: as a part of another
+// object, and as a block of the 32-bit heap.
 unsigned GetAllocSize(unsigned size);
 unsigned GetAllocSizeOnHeap(unsigned size);
 

@@ -63,16 +63,17 @@ private:
    const std::function<std::string()> _describe;
 };
 
-// Calls `work` on this thread as soon as it holds no reader/writer lock any more; at once when it holds none.
-// For news that will make others look at what the lock guards: told earlier, they would all stand waiting.
+// Calls `work` on this thread as soon as the thread holds no reader/writer lock any more; at once if it holds
+// none. This is for news that makes other threads look at what the lock guards: if they heard it earlier,
+// they would all wait for the lock.
 //
-// It runs within the Unlock that gives up the thread's last such lock, after the lock is free, in the order
-// of the calls. It may lock and unlock again; what it defers itself then runs after the work that waits
-// already. What it throws is logged. The object that was locked may be gone by then.
+// The work runs within the Unlock that gives up the thread's last such lock, after the lock is free, in the
+// order of the calls. The object that was locked may be gone by then. The work may lock and unlock again;
+// what it passes to this function runs after the work that waits already. What it throws is logged.
 void CallWhenUnlocked(const Functor<void>& work);
 
-// Something that will happen later and can be called off. It can carry an object for its user,
-// who guards it.
+// Something that will happen later and can be called off. It can carry an object for its user. Only one
+// thread at a time may set or read that object.
 class ScheduledItem : public virtual Object {
 public:
    // Calls it off without waiting. False when it has begun or is over:
@@ -103,8 +104,9 @@ protected:
 
 // The process's threads for work items. Items begin in the order in which they were queued, several at once.
 // An item may wait for another one: while work waits and no thread is idle, the pool grows, up to 1000
-// threads. Timers go first and have a few more, since all others may wait for one: a timer's callback
-// shouldn't wait. When the process exits, no further item begins, and those that run get a second to end.
+// threads. All of these may be waiting for a timer, so timers go first and have a few threads more. A timer's
+// callback should therefore wait for nothing. When the process exits, no further item begins, and those that
+// run get a second to end.
 class ThreadPool {
 public:
    void QueueWork(const Functor<void>& work);

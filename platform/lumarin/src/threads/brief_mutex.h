@@ -6,11 +6,12 @@
 
 namespace Lumarin {
 
-// For what is held shorter than it takes to fall asleep: who finds it taken tries for some 20 µs first.
+// A mutex for data that is held for less time than a thread takes to fall asleep. A thread that finds it
+// locked tries for some 20 µs before it sleeps.
 class BriefMutex {
 public:
    void lock() {
-#ifndef __SANITIZE_THREAD__  // which learns the order of the locks only from who may have to wait
+#ifndef __SANITIZE_THREAD__  // it learns the order of locks only from calls that may wait
       if (SpinUntil([this] { return _mutex.try_lock(); }, 200, 5))
          return;
 #endif

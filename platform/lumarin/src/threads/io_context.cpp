@@ -29,13 +29,13 @@ void* RunLoop(void* argument) {
 
 typedef std::vector<std::unique_ptr<boost::asio::io_context>> Loops;
 
-// One thread for each loop: threads that share one wake each other for every event. They start last, since
-// nothing may fail once one runs.
+// Each loop has a thread of its own: threads that share a loop wake each other for every event. The threads
+// start last, since nothing may fail once one of them runs.
 Loops StartLoops() {
    Loops loops(LOOP_COUNT);
    for (auto& loop : loops) {
       loop = std::make_unique<boost::asio::io_context>(1);
-      // Makes the loop open its files now, or its first socket may come when none can be opened.
+      // Makes the loop open its files now. When its first socket comes, there may be none left to open.
       const boost::asio::steady_timer first(*loop);
    }
    int started = 0;

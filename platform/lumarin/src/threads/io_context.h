@@ -15,8 +15,8 @@ namespace Lumarin {
 //
 // The loops stay with the process that first asked for one. Throws InvalidStateException in its children.
 //
-// A loop survives what a handler throws, but whoever the handler worked for may then wait for ever. So what
-// can run out of memory ends its own connection when it does.
+// A loop survives what a handler throws. But then the handler's work is not done, and somebody may wait for
+// it for ever. So a handler that can run out of memory ends its own connection when it does.
 boost::asio::io_context& GetIoContext();
 
 inline constexpr const char* LOOP_ERROR = "Unhandled exception in an event loop: %1";

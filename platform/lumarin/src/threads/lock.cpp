@@ -80,8 +80,8 @@ void CallUnlockedWork(const Functor<void>& work) {
    CallForeign("Unhandled exception in work that waited for a lock's release: %1", work);
 }
 
-// Work that locks and unlocks doesn't run the next within itself: a thousand of them would take a thousand
-// times the stack.
+// Work that locks and unlocks must not run the next work within itself: a thousand in a row would take a
+// thousand times the stack.
 void RunWorkWhenUnlocked(ThreadRecord& thread) {
    if (thread.runsWorkWhenUnlocked)
       return;

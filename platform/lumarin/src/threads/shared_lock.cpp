@@ -13,8 +13,7 @@ namespace Detail {
 
 namespace {
 
-// The state: the number of readers, and who else wants something.
-// An upgraded reader counts as a reader still.
+// The state is the number of readers, with these flags. An upgraded reader still counts as a reader.
 const unsigned F_WRITER = 1u << 31;           // has the lock, or waits until the readers are gone
 const unsigned F_UPGRADER = 1u << 30;         // the same for a reader that wants to write
 const unsigned F_WAITING_READERS = 1u << 29;  // _waitingReaders is not 0
@@ -23,8 +22,8 @@ const unsigned F_READERS = F_WAITING_READERS - 1;
 // How often writers may pass the same waiting readers.
 const int MOST_PASSES = 32;
 
-// Where threads sleep. Locks share a few rooms, which keeps them small; who is woken for another lock looks
-// again and sleeps on.
+// Where threads sleep. All locks share a few rooms, which keeps the locks small. A thread that is woken for
+// another lock looks again and sleeps on.
 struct WaitingRoom {
    std::mutex lock;
    std::condition_variable readersMayEnter;
@@ -84,7 +83,7 @@ void SharedLock::UnlockExclusive() {
       AdmitWaitingReaders();
    } else if (_waitingWriters == 0) {
       Release(F_WRITER);
-   }  // else the next writer finds new readers kept out already
+   }  // else F_WRITER stays for the next writer, and keeps new readers out
    _writing.unlock();
 }
 
@@ -109,8 +108,8 @@ void SharedLock::WaitForReaders(unsigned own) {
    }
 }
 
-// Gives a part of the state back and wakes those whom that concerns. They look at the state with their room
-// locked, so they see the change or hear of it.
+// Takes the part away from the state, and wakes the threads that can go on now. They check the state with
+// their room locked, so they either see the change or are woken.
 void SharedLock::Release(unsigned part) {
    WaitingRoom& room = GetRoom(this);
    const unsigned state = _state.fetch_sub(part, std::memory_order_acq_rel) - part;

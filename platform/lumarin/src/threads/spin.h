@@ -2,7 +2,8 @@
 
 namespace Lumarin {
 
-// For who is about to fall asleep over a lock: most are held for less time than that takes, and to be woken.
+// Tries for a moment, for a thread that would otherwise sleep until a lock is free. Most locks are held for
+// less time than it takes to fall asleep and be woken.
 template<class F>
 bool SpinUntil(const F& isDone, int tries = 50, int pauses = 1) {
    for (int i = 0; i < tries; ++i) {

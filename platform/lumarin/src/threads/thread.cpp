@@ -107,7 +107,8 @@ ThreadRecord& GetThreadRecord() {
 }
 
 void ThreadRecord::ReleaseValues() {
-   // A value's destructor may set another one; who never stops doing so loses the last to ~ThreadRecord.
+   // A value's destructor may set another value. What is still there after the last round goes with the
+   // record.
    for (int round = 0; round < PTHREAD_DESTRUCTOR_ITERATIONS && !thread._values.empty(); ++round)
       std::exchange(thread._values, {});
 }

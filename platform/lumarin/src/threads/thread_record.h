@@ -10,8 +10,8 @@
 
 namespace Lumarin {
 
-// What the platform keeps for a thread. It comes into being when the thread first needs it, whoever started
-// the thread, and goes after the thread has ended; the main thread's stays until the process is gone.
+// What the platform keeps for a thread, also for one that the host has started. It is made when the thread
+// first needs it, and goes after the thread has ended. The main thread's stays until the process is gone.
 struct ThreadRecord {
    // One hold of a reader/writer lock. The latest stands last.
    struct LockHold {
@@ -39,8 +39,8 @@ void StartThread(Functor<void> run);
 // The same for a thread that serves the whole process, as the pool's do. False when there is no room.
 bool StartServingThread(void* (*run)(void*), void* argument);
 
-// Whether this process was forked from one with serving threads. They stayed behind, and what is left to them
-// would never be done here.
+// Whether this process was forked from one with serving threads. They stayed behind, so work that is queued
+// for them is never done here.
 bool HasLostServingThreads();
 
 // Makes that true in children that are forked from now on. Comes before a serving thread that is started in

@@ -13,8 +13,8 @@ namespace Lumarin {
 
 // One timer of the thread pool.
 //
-// Whoever clears _isPending first, the pool thread that begins the callback or a Cancel, has the functor for
-// itself. The queue of armed timers, and after it the pool's queue, holds one reference.
+// The pool thread that begins the callback clears _isPending, and so does Cancel. The first to do so has the
+// functor for itself. The queue of armed timers, and after it the pool's queue, holds one reference.
 class Timer final : public System::ScheduledItemMixin,
                     public ObjectImpl,
                     public boost::intrusive::set_base_hook<>,

@@ -19,8 +19,8 @@
 namespace Lumarin {
 namespace {
 
-const unsigned MOST_AT_WORK = 128;  // or fewer: two for each processor
-const int MOST_RUNNING = 1000;      // then only short items begin
+const unsigned MOST_AT_WORK = 128;  // or two for each processor, if that is less
+const int MOST_RUNNING = 1000;      // beyond that, only short items begin
 const int MOST_THREADS = MOST_RUNNING + 4;
 const int MOST_ARRIVING = 4;
 const long long IDLE_TIME = 30 * 1000000;
@@ -34,16 +34,17 @@ const unsigned EXTRA_IN_GROWTH = 8;  // when there is more growth, only every ei
 
 // The queue and the threads that serve it.
 //
-// Work must never wait for work, since an item may wait for another one. So while items are in the queue, a
-// thread is on its way: an idle one that was called, or a new one. When it arrives it takes an item and, if
-// it leaves others behind, sends for the next thread. A few may be on their way at once, so that requests
-// which come from several connections do not queue for a wake-up each; more would drown a flood of short
-// items in threads.
+// An item may wait for what another item does, so no item may have to wait until another one ends. While
+// items are in the queue, a thread is therefore on its way to them: an idle one that was called, or a new
+// one. It takes an item and, if more are left, sends for the next thread. Up to MOST_ARRIVING are on their
+// way at once, so that requests from several connections don't wait for one wake-up after the other. With
+// more, a flood of short items would start far too many threads.
 //
-// Few items are at work at a time: hundreds that share the processors would each hold half of what they make,
-// before any of it is counted. Who sleeps is not at work, since he may wait for others. So the thread on its
-// way looks for sleepers. Now and then one begins anyway, or short calls would wait for all that compute;
-// more seldom while the process grows.
+// Only a few items are at work at the same time. If hundreds shared the processors, each would hold half of
+// what it makes, and nothing of that is counted yet. An item whose thread sleeps is not at work, because it
+// may be waiting for another item. So a thread that arrives when all places are taken looks for one that
+// sleeps, and takes its place. Every few milliseconds it takes a place even if nobody sleeps: otherwise short
+// calls would wait for all the calls that compute. While the process grows, that happens more seldom.
 class WorkQueue {
 public:
    void Add(WorkItem* item);
@@ -59,7 +60,8 @@ private:
       int length = 0;
    };
 
-   // What an idle thread waits on. It is kept for the next thread, so that signalling it needs no lock.
+   // What an idle thread waits on. It outlives the thread and is used again, so it can be signalled without
+   // the lock.
    struct Bell {
       std::condition_variable wake;
       bool isCalled = false;
@@ -81,14 +83,14 @@ private:
    std::mutex _lock;  // guards all that follows
    Line _short, _others;
    int _threads = 0;
-   int _arriving = 0;  // called or started, and may not begin yet
+   int _arriving = 0;  // threads that were called or started, and haven't looked for an item yet
    int _running = 0;
    const unsigned _places = std::clamp(2 * std::thread::hardware_concurrency(), 16u, MOST_AT_WORK);
-   pid_t _atWork[MOST_AT_WORK];  // threads whose items aren't short, and that weren't seen asleep
+   pid_t _atWork[MOST_AT_WORK];  // threads whose items aren't short and that weren't seen asleep
    unsigned _atWorkCount = 0;
    unsigned _nextLook = 0;
-   Deadline _nextExtra = Deadline::After(0);  // when one may begin beside those at work
-   Bell* _idle = nullptr;  // the latest first, so that threads beyond the need stay idle and end
+   Deadline _nextExtra = Deadline::After(0);  // when an item may begin although all places are taken
+   Bell* _idle = nullptr;  // the latest first, so that threads which aren't needed stay idle and end
    Bell* _spare = nullptr;
    bool _isStopped = false;
    std::condition_variable _itemEnded;  // signalled once stopped
@@ -98,7 +100,7 @@ namespace {
 
 thread_local bool isRunningItem = false;
 
-// Changes under the queue's lock, and seldom: all threads read it.
+// All threads read it without a lock. It changes seldom, and only with the queue's lock held.
 alignas(64) std::atomic<bool> isPoolWanted(false);
 
 template<class T>
@@ -115,7 +117,7 @@ void Push(T*& first, T* added) {
    first = added;
 }
 
-// The beginning of what the system tells there; "" when it doesn't.
+// The beginning of a file in which the system tells something; "" when it can't be read.
 struct SystemText {
    explicit SystemText(const char* path) {
       const FileDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
@@ -125,8 +127,8 @@ struct SystemText {
    char text[100] = {};
 };
 
-// Whether the thread sleeps until somebody wakes it, as it doesn't while it waits for a processor, for memory
-// or for a disk. True also when the system doesn't tell.
+// Whether the thread sleeps until another one wakes it. False while it waits for a processor, for memory or
+// for a disk; true when the system doesn't tell.
 bool IsAsleep(pid_t thread) {
    char path[50];
    std::snprintf(path, sizeof path, "/proc/self/task/%d/stat", thread);
@@ -135,8 +137,8 @@ bool IsAsleep(pid_t thread) {
    return !nameEnd || std::strncmp(nameEnd, ") S", 3) == 0;
 }
 
-// Whether one more item may begin beside those at work. While the process takes much more memory from call to
-// call, only every eighth call allows it.
+// Whether an item may begin although all places are taken. While the process takes much more memory from call
+// to call, only every eighth call allows it.
 bool AllowsExtra() {
    static std::atomic<long long> lastSize(0);
    static std::atomic<unsigned> growths(0);
@@ -170,7 +172,7 @@ int WorkQueue::CountReady() const {
    return _short.length + (_running < MOST_RUNNING ? _others.length : 0);
 }
 
-// Whether too few are on their way to what is in the queue.
+// Whether too few threads are on their way to the items in the queue.
 bool WorkQueue::IsServerMissing() const {
    return _arriving < std::min(CountReady(), MOST_ARRIVING) && !_isStopped;
 }
@@ -179,7 +181,7 @@ bool WorkQueue::MayBegin() const {
    return _short.first || (CountReady() > 0 && _atWorkCount < _places);
 }
 
-// Returns when an item may begin, or none is there.
+// Waits until an item may begin, or none is left.
 void WorkQueue::AwaitPlace(std::unique_lock<std::mutex>& lock) {
    while (CountReady() > 0 && !MayBegin() && !_isStopped) {
       const pid_t thread = _atWork[_nextLook++ % _places];
@@ -215,7 +217,7 @@ WorkItem* WorkQueue::TakeFirst(pid_t thread) {
    return std::exchange(line.first, line.first->_next);
 }
 
-// Whoever leaves items in the queue calls this. Releases the lock.
+// For a thread that leaves items in the queue. Releases the lock.
 void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
    if (_running >= MOST_RUNNING && _others.length > 0)
       isPoolWanted = true;
@@ -237,8 +239,8 @@ void WorkQueue::SendForServer(std::unique_lock<std::mutex> lock) {
 }
 
 void WorkQueue::StartServer() {
-   // Running items must not meet the destroyed statics of their libraries. A forked child that exits has
-   // none: the threads stayed behind.
+   // Items that still run when the process exits would use static objects that are destroyed already. A
+   // forked child has no such items: the threads stayed behind.
    static const pid_t owner = getpid();
    static const int isRegistered = std::atexit([] {
       if (getpid() == owner)
@@ -248,8 +250,8 @@ void WorkQueue::StartServer() {
 
    // What is queued in a forked child is the parent's work, on the parent's connections.
    if (getpid() != owner || !StartServingThread(RunServer, this)) {
-      // The next thread that becomes free takes the item, and each further item tries to start one again. A
-      // thread may have become idle meanwhile, while the item seemed to be provided for.
+      // The next thread that becomes free takes the item, and each further item tries again to start a
+      // thread. Another one may have become idle meanwhile, because this one seemed to be on its way.
       std::unique_lock<std::mutex> lock(_lock);
       --_arriving;
       --_threads;
@@ -270,7 +272,7 @@ void WorkQueue::Serve() {
    std::unique_lock<std::mutex> lock(_lock);
    Bell* bell = Pop(_spare);
    if (!bell)
-      bell = new (std::nothrow) Bell;  // without one it takes what is in the queue, and ends
+      bell = new (std::nothrow) Bell;  // without one the thread takes what is in the queue, and ends
    do {
       AwaitPlace(lock);
       --_arriving;
@@ -294,7 +296,7 @@ void WorkQueue::Serve() {
 
 // False when nobody needed the thread for a while.
 bool WorkQueue::WaitForCall(Bell* bell, std::unique_lock<std::mutex>& lock) {
-   if (IsServerMissing()) {  // no other thread may start, and those at work may wait for what is left
+   if (IsServerMissing()) {  // perhaps no other thread can start, and those at work wait for what is left
       ++_arriving;
       return true;
    }

@@ -9,8 +9,8 @@ public:
    virtual void Run() = 0;
 
 protected:
-   // A short item waits for nothing. It goes first, and needs no thread that others may have taken: those may
-   // be waiting for what it does.
+   // A short item waits for nothing. It goes first, and a few threads are kept for such items: all the others
+   // may be waiting for what it does.
    explicit WorkItem(bool isShort = false) : _isShort(isShort) {}
    ~WorkItem() {}
 
@@ -23,8 +23,8 @@ private:
 // Hands the item to the pool. Never fails: when no thread can be started, the item waits for one.
 void QueueWorkItem(WorkItem* item);
 
-// Whether an item that could go on with more work should rather end: others wait for a thread that the pool
-// can't start, or the process exits. Takes no lock.
+// Whether an item should end soon, even if it could go on with more work: other items wait for a thread that
+// the pool can't start, or the process exits. Takes no lock.
 bool IsPoolWanted();
 
 }  // namespace Lumarin
