@@ -17,6 +17,7 @@ class MemoryMeter {
 public:
    // The most that was held at any moment since `Restart`, beyond what was held then.
    static long long GetPeak() { return _peak - _start; }
+   static long long GetHeld() { return _held - _start; }  // now
    static void Restart() { _peak = _start = _held.load(); }
 
    static void Add(long long size) {

@@ -7,6 +7,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <stdexcept>
@@ -68,6 +69,14 @@ public:
          if (rest[0] == REPLY)
             return Reply{static_cast<int>(ToNumber(rest.substr(1, 4))), ToNumber(rest.substr(5, 8))};
       return std::nullopt;
+   }
+   // Reads that many bytes and forgets them. False when the other side has hung up before.
+   bool Skip(std::size_t size) {
+      std::vector<char> bytes(64 << 10);
+      ssize_t count = 1;
+      for (; size > 0 && count > 0; size -= std::max<ssize_t>(count, 0))
+         count = TEMP_FAILURE_RETRY(recv(_socket, bytes.data(), std::min(size, bytes.size()), 0));
+      return size == 0;
    }
    Reply Ask(const std::string& message) {
       Send(message);

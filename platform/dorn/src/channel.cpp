@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include <lumarin/insist.h>
+#include <lumarin/thread.h>
 
 #include "threads/pool_work.h"
 
@@ -15,6 +16,9 @@ const std::size_t CHUNK_SIZE = 32 << 10;
 const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
 const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
 const int STAY_MS = 50;
+const std::size_t LONG = 256 << 10;
+const long long TRIM_TIME = 100000;  // microseconds, in which most peers have read a long message
+const long long PATIENCE = 5000000;  // honest processes that read many answers may pause for two seconds
 const char* const HANG_UP = "Dorn hangs up on a connection: %1";
 
 }  // namespace
@@ -148,7 +152,16 @@ void Channel::EndNoLock() {
 void Channel::HangUp() {
    if (_origin.IsForked())
       return;
+   _isHungUp = true;
    shutdown(_watcher.GetSocket(), SHUT_RDWR);
+}
+
+// The socket is asked once more: this process itself may have stood still.
+bool Channel::IsStuck() const {
+   const long long since = _fullSince;
+   pollfd output = {_watcher.GetSocket(), POLLOUT, 0};
+   return _isHungUp ||
+          (since != 0 && System::GetMonotonicTime() - since > PATIENCE && poll(&output, 1, 0) == 0);
 }
 
 void Channel::Queue(Message message) {
@@ -202,12 +215,16 @@ void Channel::SendNoLock() {
          }
       } else if (errno == EAGAIN) {
          _awaitsRoom = true;
+         _fullSince = System::GetMonotonicTime();
          _watcher.WhenWritable([self = shared_from_this()] {
             std::unique_lock<std::mutex> lock(self->_sendLock);
             self->_awaitsRoom = false;
+            self->_fullSince = 0;
             lock.unlock();
             self->Flush();
          });
+         if (_sent > LONG)
+            ScheduleTrimNoLock();
       } else {
          hasFailed = errno != EINTR;
       }
@@ -218,6 +235,25 @@ void Channel::SendNoLock() {
       _sent = _unsent = 0;
       Recharge(0, _outputCharge);
    }
+}
+
+// Of a long message that the peer reads slowly, or not to its end, only the rest is kept. Most are read
+// before that would be worth a copy.
+void Channel::ScheduleTrimNoLock() {
+   if (std::exchange(_isTrimScheduled, true))
+      return;
+   Ref<System::ScheduledItem> timer;
+   System::GetThreadPool()->ScheduleTimer([self = shared_from_this()](auto*) { self->Trim(); }, TRIM_TIME,
+                                          timer);
+}
+
+void Channel::Trim() {
+   const std::lock_guard<std::mutex> lock(_sendLock);
+   _isTrimScheduled = false;
+   if (_output.empty() || _sent <= _output.front().size() / 2)
+      return;
+   _output.front().substr(_sent).swap(_output.front());
+   _sent = 0;
 }
 
 bool Channel::Recharge(std::size_t size, std::size_t& charged) {

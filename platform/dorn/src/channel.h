@@ -43,6 +43,8 @@ public:
    void Close();   // not from OnMessage
    void HangUp();  // from anywhere; the receiving side finds the end
    bool HasEnded() const { return _hasEnded; }
+   // Whether the peer has been hung up on, or hasn't read for five seconds though there is much to read.
+   bool IsStuck() const;
 
    // How much was ever queued, and how much the socket has taken of it.
    long long GetQueuedBytes() const { return _queuedBytes; }
@@ -80,6 +82,8 @@ private:
    bool TakeInNoLock(std::string_view bytes);
    void EndNoLock();
    void SendNoLock();
+   void ScheduleTrimNoLock();
+   void Trim();
    bool Recharge(std::size_t size, std::size_t& charged);
 
    const Origin _origin;
@@ -92,13 +96,16 @@ private:
    std::size_t _sincePool = 0;    // bytes received since the last turn in the pool; of who awaits input
    std::atomic<bool> _isTakingIn{false};  // bytes have left the socket and are not handled yet
    std::atomic<bool> _hasEnded{false};
+   std::atomic<bool> _isHungUp{false};
 
-   std::mutex _sendLock;            // guards the next five
+   std::mutex _sendLock;            // guards the next six
    std::list<std::string> _output;  // in pieces, so that what has been sent is freed
    std::size_t _sent = 0;           // of the first
    std::size_t _unsent = 0;         // of all
    std::size_t _outputCharge = 0;
    bool _awaitsRoom = false;
+   bool _isTrimScheduled = false;
+   std::atomic<long long> _fullSince{0};  // when the socket took no more; 0 while it does
 
    std::mutex _queueLock;
    std::vector<Message> _queue;  // guarded by _queueLock

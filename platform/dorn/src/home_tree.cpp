@@ -312,13 +312,13 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
    return isAllowed ? 0 : DORN_NOT_ALLOWED;
 }
 
-// Answers that are still being sent are passed over, or a process that doesn't read would keep those of the
+// Answers that can't give way yet are passed over, or a process that is slow to read would keep those of the
 // user's others here.
 bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
    int unsent = 0;
    while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty() && unsent < MOST_UNSENT) {
       Entry& oldest = quota.unread.front();
-      if (HasBeenSent(oldest)) {
+      if (CanGiveWay(oldest)) {
          Apply({Change::REMOVE, oldest.path}, round);
       } else {
          quota.unread.splice(quota.unread.end(), quota.unread, quota.unread.begin());
@@ -328,11 +328,17 @@ bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
    return quota.entryBytes.Allows(growth, quota.total);
 }
 
-// Until then the channel holds the answer too, and its end here would free nothing.
-bool HomeTree::HasBeenSent(const Entry& entry) {
+// Until an answer has been sent, the channel holds it too, and its end here would free nothing. So a guest
+// that has stopped reading is hung up on: its user's others would get no more large answers.
+bool HomeTree::CanGiveWay(const Entry& entry) {
    const std::shared_ptr<Channel>& channel = GetOwner(entry).channel;
-   return !channel || channel->GetSentBytes() >=
-                         std::min<long long>(entry.toldAt + entry.charge, channel->GetQueuedBytes());
+   if (!channel ||
+       channel->GetSentBytes() >= std::min<long long>(entry.toldAt + entry.charge, channel->GetQueuedBytes()))
+      return true;
+   if (!channel->IsStuck())
+      return false;
+   channel->HangUp();
+   return true;
 }
 
 void HomeTree::Apply(const Change& change, Round& round) {

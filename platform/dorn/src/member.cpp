@@ -17,6 +17,70 @@ Number MakeKey() {
 
 }  // namespace
 
+void Buffers::Add(Channel& guest) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   _parts.try_emplace(&guest);
+}
+
+void Buffers::SetOwner(Channel& guest, Member& owner) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   const auto part = _parts.find(&guest);
+   if (part == _parts.end())
+      return;
+   part->second.owner = &owner;
+   owner.bufferBytes += part->second.bytes;
+}
+
+void Buffers::Remove(Channel& guest) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   if (const auto part = _parts.find(&guest); part != _parts.end())
+      DropNoLock(part);
+}
+
+bool Buffers::Charge(Channel& guest, long long bytes, long long total) {
+   const std::lock_guard<std::mutex> lock(_lock);
+   const auto own = _parts.find(&guest);
+   if (own == _parts.end())
+      return false;
+   ChargeNoLock(own->second, bytes);
+   while (bytes > 0 && !_bytes.Allows(0, total)) {
+      const auto next = ChooseNoLock(own);
+      const bool isOwn = next == own;
+      next->first->HangUp();
+      DropNoLock(next);
+      if (isOwn)
+         return false;
+   }
+   return true;
+}
+
+void Buffers::ChargeNoLock(Part& part, long long bytes) {
+   part.bytes += bytes;
+   if (part.owner)
+      part.owner->bufferBytes += bytes;
+   _bytes += bytes;
+}
+
+void Buffers::DropNoLock(Parts::iterator part) {
+   ChargeNoLock(part->second, -part->second.bytes);
+   _parts.erase(part);
+}
+
+// Of the process that grows, only the buffer that grows goes: a whole connection may be more to lose.
+Buffers::Parts::iterator Buffers::ChooseNoLock(Parts::iterator growing) {
+   const auto rank = [](const Part& part) {
+      return std::pair(part.owner ? part.owner->bufferBytes : part.bytes, part.bytes);
+   };
+   auto chosen = growing;
+   for (auto part = _parts.begin(); part != _parts.end(); ++part) {
+      if (part->first->IsStuck())
+         return part;
+      if (rank(part->second) > rank(chosen->second))
+         chosen = part;
+   }
+   return chosen->second.owner == growing->second.owner ? growing : chosen;
+}
+
 Member::Member(const Identity& identity, Quota* quota)
    : identity(identity), quota(quota), key(quota ? MakeKey() : 0), leases(quota) {}
 

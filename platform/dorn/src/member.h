@@ -49,13 +49,46 @@ struct Load {
    static inline std::atomic<long long> sockets{0};  // of all trees, since they share the files
 };
 
+struct Member;
+
+// What one user's guests hold in buffers: messages that have come in part, or are being sent. Any thread may
+// use it, whatever locks it holds.
+class Buffers {
+public:
+   explicit Buffers(std::atomic<long long>& all) : _bytes(all) {}
+
+   void Add(Channel& guest);
+   void SetOwner(Channel& guest, Member& owner);  // whose connection or line it is
+   void Remove(Channel& guest);
+
+   // The guest's buffers have grown or shrunk. Where the user has too much then, it hangs up: first on guests
+   // that have stopped reading, and then on the process that holds most. False when this guest had to go.
+   bool Charge(Channel& guest, long long bytes, long long total);
+
+private:
+   struct Part {
+      Member* owner = nullptr;  // null until its first message
+      long long bytes = 0;
+   };
+   // Those that have been hung up on are no longer there: what they hold is being freed.
+   typedef std::map<Channel*, Part> Parts;
+
+   void ChargeNoLock(Part& part, long long bytes);
+   Parts::iterator ChooseNoLock(Parts::iterator growing);
+   void DropNoLock(Parts::iterator part);
+
+   std::mutex _lock;
+   Parts _parts;  // guarded by _lock
+   Share<std::atomic<long long>> _bytes;
+};
+
 // What all guests of one user take there, those that have gone included.
 struct Quota {
-   explicit Quota(Load& all) : entryBytes(all.entryBytes), bufferBytes(all.bufferBytes) {}
+   explicit Quota(Load& all) : entryBytes(all.entryBytes), buffers(all.bufferBytes) {}
 
    std::atomic<long long> total{0};  // for each of the next two, and for all users
    Share<long long> entryBytes;
-   Share<std::atomic<long long>> bufferBytes;
+   Buffers buffers;
    Share<std::atomic<long long>> sockets{Load::sockets};
    EntryList<&Entry::byQuota> unread;  // answers that are still there, the oldest first
 };
@@ -90,6 +123,8 @@ struct Member {
    Number connection = 0;                 // the latest
    std::atomic<bool> isConnected{false};  // that one's node is there
    bool hasLeft = false;
+
+   long long bufferBytes = 0;  // of its connection and lines; the quota's Buffers guard it
 
    // Of a guest, until it leaves.
    std::shared_ptr<Channel> channel;

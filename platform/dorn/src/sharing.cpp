@@ -149,9 +149,13 @@ class Guest : public Channel {
 public:
    Guest(FileDescriptor socket, std::shared_ptr<Door> door, HomeTree& tree, Quota& quota, uid_t user)
       : Channel(std::move(socket), IN_POOL), _door(std::move(door)), _tree(tree), _quota(quota), _user(user) {
+      _quota.buffers.Add(*this);
       _quota.sockets += 1;
    }
-   ~Guest() override { _quota.sockets -= 1; }
+   ~Guest() override {
+      _quota.sockets -= 1;
+      _quota.buffers.Remove(*this);
+   }
 
 private:
    // The name may take long to find. A line does without.
@@ -172,6 +176,7 @@ private:
          return false;
       if (!_member) {
          _member = _tree.Join(*_identity, _quota, shared_from_this());
+         _quota.buffers.SetOwner(*this, *_member);
          SetPlace(ALSO_IN_POOL);
       }
       return _tree.Answer(_member, message);
@@ -189,14 +194,14 @@ private:
       // Idle lines stay, so they leave room for the user's further processes.
       if (_quota.sockets.Allows(0, GetMostSockets(), 2))
          _member = _tree.FindGuest(key, _quota);
+      if (!_member)
+         return false;
+      _quota.buffers.SetOwner(*this, *_member);
       Queue({Message::REPLY});
-      return _member != nullptr;
+      return true;
    }
 
-   bool Charge(long long bytes) override {
-      _quota.bufferBytes += bytes;
-      return _quota.bufferBytes.Allows(0, _quota.total);
-   }
+   bool Charge(long long bytes) override { return _quota.buffers.Charge(*this, bytes, _quota.total); }
 
    const std::shared_ptr<Door> _door;
    HomeTree& _tree;

@@ -5,6 +5,7 @@
 #include <list>
 
 #include "asUser.h"
+#include "cost/memoryMeter.h"
 #include "fixture.h"
 #include "support/rawGuest.h"
 
@@ -16,6 +17,42 @@ using testing::ElementsAre;
 namespace {
 
 typedef RawGuest Raw;
+
+const std::chrono::seconds STUCK(6);  // more than a process may pause
+
+// A blocking call whose answer has come, and of which its process has read nothing yet.
+class UnreadCall {
+public:
+   UnreadCall(ServedTree& served, std::size_t size) : _guest(served.tree), _line(served.tree) {
+      const std::uint64_t key = _guest.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number;
+      const std::string entry = ServedTree::GetEntry(_guest.Lease(ServedTree::COMMANDS));
+      _line.Ask(Raw::Message(Raw::JOIN, key));
+      _line.Send(Raw::Message(Raw::POST, 0, "", {{Raw::CREATE, entry}, {Raw::SET, entry + "op/", "invoke"}}));
+      EXPECT_TRUE(Eventually([&] { return served.host.IsSet(entry + "op"); }));
+      DornTransaction transaction(served.host);
+      served.host[entry + "result"] = std::string(size, 'f');
+      served.host[entry + "status"] = "done";
+      transaction.Commit();
+   }
+
+   bool Read(std::size_t size) { return _line.Skip(size); }
+
+private:
+   Raw _guest, _line;
+};
+
+class SlowReaders : public testing::Test, public ServedTree {};
+
+TEST_F(SlowReaders, LeaveLittleOfALongAnswerInTheHost) {
+   const long long size = 10 << 20, end = 600 << 10;
+   std::list<UnreadCall> calls;
+   MemoryMeter::Restart();
+   for (int i = 0; i < 12; ++i)
+      EXPECT_TRUE(calls.emplace_back(*this, size).Read(size - end));
+   EXPECT_TRUE(Eventually([&] { return MemoryMeter::GetHeld() < 2 * size; }));
+   for (UnreadCall& call : calls)
+      EXPECT_TRUE(call.Read(end));
+}
 
 class Quota : public testing::Test, public ServedTree {
 protected:
@@ -122,6 +159,35 @@ TEST_F(Quota, AnswersGiveWayBesideAProcessThatDoesNotRead) {
    const std::string next = AddEntry(client, COMMANDS);
    EXPECT_EQ(Dorn_Set(client, (next + "image").c_str(), std::string(400 << 10, 'f').c_str()), 0);
    EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(unsent, next));
+}
+
+TEST_F(Quota, WhenBuffersAreFullWhoeverHoldsMostIsHungUpOn) {
+   UnreadCall hanging(*this, 900 << 10), reading(*this, large.size());
+   EXPECT_TRUE(reading.Read(large.size()));
+   EXPECT_FALSE(hanging.Read(900 << 10));
+}
+
+TEST_F(Quota, AProcessThatHasStoppedReadingMakesRoom) {
+   UnreadCall hanging(*this, 700 << 10);
+   std::this_thread::sleep_for(STUCK);
+   UnreadCall reading(*this, 900 << 10);
+   EXPECT_TRUE(reading.Read(900 << 10));
+   EXPECT_FALSE(hanging.Read(700 << 10));
+}
+
+TEST_F(Quota, AnswersToAProcessThatHasStoppedReadingMakeRoom) {
+   Raw hanging(tree);
+   hanging.Greet();
+   const std::string entry = GetEntry(hanging.Lease(COMMANDS));
+   EXPECT_EQ(hanging.Commit({{Raw::CREATE, entry}}), 0);
+   host[entry + "result"] = large;
+   host[entry + "status"] = "done";
+   const Ref<DornSvc> guest = ConnectAsGuest(tree);
+   const std::string next = AddEntry(DornContext(guest->GetDb()), COMMANDS) + "result";
+   EXPECT_EQ(Dorn_Set(host, next.c_str(), large.c_str()), DORN_NOT_ALLOWED);
+   std::this_thread::sleep_for(STUCK);
+   EXPECT_EQ(Dorn_Set(host, next.c_str(), large.c_str()), 0);
+   EXPECT_TRUE(Eventually([&] { return ListChildren(host, "/db/connection/").size() == 2; }));
 }
 
 TEST_F(Quota, ManyUsersTakeTwiceAsMuchAsOneAndLeaveRoomForTheNext) {
