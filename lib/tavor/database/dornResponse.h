@@ -3,7 +3,7 @@
 // Writes the outcome of a served call into its command entry, in one transaction, from any thread.
 //
 // Only faults leave it. Once the adapter has stopped it writes nothing: the caller has had its answer then. A
-// response that is released unanswered tells its caller so, who might otherwise wait for ever.
+// response that is released unanswered tells its caller so: it might wait for ever otherwise.
 
 #include <atomic>
 

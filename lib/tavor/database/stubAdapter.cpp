@@ -296,7 +296,7 @@ void DornStubAdapterImpl::DornConnectionCb(DornUpdateInfo* records) {
    while (HasLostConnections()) {
       const std::unique_lock<std::mutex> turn(_lossLock, std::try_to_lock);
       if (!turn)
-         return;  // who holds it looks once more afterwards
+         return;  // the thread that holds it looks once more afterwards
       caller->EndCallsOf(TakeLostConnections());
    }
 }

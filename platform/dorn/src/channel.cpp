@@ -176,7 +176,7 @@ void Channel::Queue(Message message) {
    }
 }
 
-// Who has to wait for the lock mostly finds its messages sent, together with those of others.
+// A thread that has to wait for the lock mostly finds that another one has sent its messages.
 void Channel::Flush() {
    if (_origin.IsForked())
       return;

@@ -60,9 +60,10 @@ protected:
 
    // Begins a turn in the pool, for what may take long: no lock is held.
    virtual void Prepare(int /*socket*/) {}
-   // These two never run at once, and nothing follows OnEnd. Who breaks the form, or sends a message that is
-   // answered with false, is hung up on. What OnMessage queues is flushed once the message has stopped
-   // counting, so who reads it has room for the next. OnEnd is repeated until there is memory for it.
+   // These two never run at once, and nothing follows OnEnd. A peer that breaks the form is hung up on, and
+   // so is one whose message OnMessage answers with false. What OnMessage queues is flushed once the message
+   // no longer counts, so a peer that reads it has room for its next one. OnEnd is repeated until there is
+   // memory for it.
    virtual bool OnMessage(Message& message) = 0;
    virtual void OnEnd() = 0;
    // What OnMessage has left for a thread of the pool.
@@ -93,7 +94,8 @@ private:
    std::mutex _receiveLock;
    std::string _input;            // the beginning of a message; guarded by _receiveLock
    std::size_t _inputCharge = 0;  // guarded by _receiveLock
-   std::size_t _sincePool = 0;    // bytes received since the last turn in the pool; of who awaits input
+   // Bytes received since the last turn in the pool. Only the thread that awaits input uses it.
+   std::size_t _sincePool = 0;
    std::atomic<bool> _isTakingIn{false};  // bytes have left the socket and are not handled yet
    std::atomic<bool> _hasEnded{false};
    std::atomic<bool> _isHungUp{false};

@@ -28,8 +28,8 @@ public:
    explicit Round(HomeTree& tree) : _lock(tree._lock) {}
    ~Round() { QueueNews(); }
 
-   // Guests repeat their own changes themselves, when they get the reply. Who can't be told for want of
-   // memory must not go on without the change.
+   // A guest repeats its own changes itself, when it gets the reply. One that can't be told for want of
+   // memory is hung up on: it must not go on without the change.
    void SetAuthor(const Member* author) { _author = author; }
 
    void Tell(const Member& member, const std::shared_ptr<Channel>& channel, const Change& change) {
@@ -75,7 +75,7 @@ Quota& HomeTree::GetQuota(uid_t user) {
    const long long limit = Service::GetPositiveSetting("dorn/maxUserMB", 256) * (1LL << 20);
    const std::lock_guard<BriefMutex> lock(_lock);
    Quota& quota = _quotas.try_emplace(user, _load).first->second;
-   quota.total = 2 * limit;  // who is alone leaves as much to others
+   quota.total = 2 * limit;  // a user who is alone leaves half to others
    return quota;
 }
 

@@ -7,7 +7,7 @@
 // - A commit is checked whole before any of it is done.
 // - A guest is told of nothing but its own entries, among them its connection's, and the keep-alive values.
 //   It is told under the lock, and so in the order of the commits.
-// - No number is given out twice. They begin with the time of day, so that a guest who outlives the process
+// - No number is given out twice. They begin with the time of day, so that a guest which outlives the process
 //   does not mistake an entry or a connection of the next one for its old one.
 // - A connection is known, and with it its user, as long as one of its entries is there.
 

@@ -1,9 +1,9 @@
 #pragma once
 
-// Who is to learn of a tree's changes: callbacks by pattern, and threads that wait for a node.
+// Those that are told of a tree's changes: callbacks by pattern, and threads that wait for a node.
 //
-// The tree's lock guards all of it. Under that lock a commit only collects whom it must tell, in an
-// Aftermath; they are told once the lock is released.
+// The tree's lock guards all of it. Under that lock a commit only collects them in an Aftermath;
+// they are told once the lock is released.
 
 #include <atomic>
 #include <condition_variable>

@@ -19,8 +19,8 @@ struct Identity {
    std::string socketPath;  // "" in the tree's own process
 };
 
-// What one user's guests have of something that all share. Nobody gets more of it than he leaves to the
-// others together: so there is room for whoever comes next, however many have come before.
+// What one user's guests have of something that all users share. No user gets more than is left to all others
+// together, so there is room for the next one, however many have come before.
 template<class Count>
 class Share {
 public:
@@ -31,8 +31,8 @@ public:
    }
    void operator-=(long long amount) { *this += -amount; }
 
-   // Whether he may have so much more, where there is `total` for all. With `parts`, he leaves so many times
-   // as much.
+   // Whether this user may have `more`, where there is `total` for all. What is left to the others is then at
+   // least `parts` times what this user has.
    bool Allows(long long more, long long total, int parts = 1) const {
       return parts * (_own + more) <= total - (_all + more);
    }

@@ -8,7 +8,7 @@
 //
 // Every message has one form. Numbers have fixed widths, the low byte first:
 //
-//    length of the rest:4  type:1  result:4  number:8  text  count:4  and so many changes
+//    length of the rest:4  type:1  result:4  number:8  text  count:4  and that many changes
 //    change = kind:1  author:8  path  text            path, text = length:4 and bytes, none of them 0
 //
 // The tests' RawGuest writes the form by hand, and fuzz/dorn_socket.cpp attacks it.

@@ -1,5 +1,5 @@
 // The socket in the tree's process; remote_db.cpp has the other side. Nothing that comes through it is
-// trusted: who a guest is, the kernel says, and what it may do, HomeTree.
+// trusted: the kernel says which user a guest belongs to, and HomeTree what it may do.
 
 #include <fcntl.h>
 #include <pwd.h>
@@ -54,8 +54,8 @@ long long GetMostSockets() {
    return std::min<rlim_t>(files.rlim_cur / 2, 32768);
 }
 
-// Until the result is closed, other hosts that take a socket's path in its folder wait. Not for ever: who may
-// read the folder can lock it too.
+// Until the result is closed, other hosts that take a socket's path in its folder wait. Not for ever:
+// whoever may read the folder can lock it too.
 FileDescriptor LockFolder(const std::string& path) {
    const std::string folder = path.substr(0, path.rfind('/') + 1);
    FileDescriptor lock(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -88,6 +88,7 @@ public:
    }
    SocketFile(const SocketFile&) = delete;
 
+   // Asks for the process, since Origin (base/origin.h) doesn't notice children that were made by clone().
    bool IsForked() const { return getpid() != _process; }
 
    // Another may have taken the path meanwhile.

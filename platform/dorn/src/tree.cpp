@@ -55,7 +55,7 @@ void Tree::RemoveWatch(const std::shared_ptr<Watch>& watch) {
    _listeners.RemoveWatch(watch);
 }
 
-// The change itself goes last, when nothing can fail any more: who watches must not miss it.
+// The change itself goes last, when nothing can fail any more: whoever watches must not miss it.
 void Tree::Set(const Store::Place& place, const Change& change, Aftermath& aftermath) {
    Nodes::node_type node = Store::MakeNode(place, {change.text, change.author});
    _listeners.NoteSet(change.path, *change.text, !_store.Find(place), aftermath);

@@ -22,7 +22,7 @@ public:
    }
    ~Notices() { registry->UnregisterCallback(_pattern); }
 
-   // Those since the last time, once there are so many.
+   // Those since the last time, once there are `count` of them.
    std::vector<std::string> Take(std::size_t count = 1) {
       Eventually([&] {
          const std::lock_guard<std::mutex> lock(_kept->lock);

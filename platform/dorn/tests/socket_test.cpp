@@ -193,7 +193,7 @@ TEST_F(Socket, AForkedChildConnectsToNoTreeAndTellsNobodyOfItsOwn) {
    EXPECT_EQ(Read(client, entry + "progress"), "<unset>");
 }
 
-// All threads of the pool may wait for a reply, or for who waits for one.
+// All threads of the pool may wait for a reply, or for another thread that does.
 TEST_F(Socket, AGuestReadsWithoutThePool) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());

@@ -66,12 +66,15 @@ void CreateDornSvc(const std::string& tree, const std::string& userName, Ref<Dor
 // The entries of one user's processes take at most 256 MB here, and their messages under way as much again
 // (setting "dorn/maxUserMB"). A commit beyond that gives DORN_NOT_ALLOWED; but answers that were sent and are
 // still there give way first, the oldest before the others. All users together take at most twice as much,
-// and half of the files that this process may open. Of each, nobody gets more than he leaves to the others.
+// and half of the files that this process may open. Of each, no user gets more than is left to all others.
+//
+// When a user's messages under way find no room, processes that haven't read for five seconds are hung up on;
+// if there is none, the one for which most is kept.
 void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<Object>& out);
 
 // Connects to a tree that another process shares, of 32 or 64 bits. Throws Exception when nobody answers.
 //
-// The connection's user is who the kernel says; one without a name is called "#" and its number. It sees and
+// The kernel says which user the connection has; one without a name is called "#" and its number. It sees and
 // writes the entries that it made, the "cmd/keepalive" values and its own connection node. All else is unset
 // to it, and committing a write there gives DORN_NOT_ALLOWED. A transaction takes at most 64 MB.
 //
