@@ -17,8 +17,8 @@ const std::size_t MOST_ON_LOOP = 64 << 10;  // between two turns in the pool
 const std::size_t MOST_IN_POOL = 1 << 20;   // in one turn
 const int STAY_MS = 50;
 const std::size_t LONG = 256 << 10;
-const long long TRIM_TIME = 100000;  // microseconds, in which most peers have read a long message
-const long long PATIENCE = 5000000;  // honest processes that read many answers may pause for two seconds
+const long long TRIM_TIME = 100000;  // microseconds; most peers have read a long message by then
+const long long PATIENCE = 5000000;  // a sound process that gets many answers may pause for two seconds
 const char* const HANG_UP = "Dorn hangs up on a connection: %1";
 
 }  // namespace
@@ -156,7 +156,7 @@ void Channel::HangUp() {
    shutdown(_watcher.GetSocket(), SHUT_RDWR);
 }
 
-// The socket is asked once more: this process itself may have stood still.
+// This process may have stood still itself, so the socket is asked once more.
 bool Channel::IsStuck() const {
    const long long since = _fullSince;
    pollfd output = {_watcher.GetSocket(), POLLOUT, 0};
@@ -237,8 +237,8 @@ void Channel::SendNoLock() {
    }
 }
 
-// Of a long message that the peer reads slowly, or not to its end, only the rest is kept. Most are read
-// before that would be worth a copy.
+// When the peer reads a long message slowly, or not to its end, only the rest is kept. Most messages are read
+// before that is worth a copy.
 void Channel::ScheduleTrimNoLock() {
    if (std::exchange(_isTrimScheduled, true))
       return;

@@ -43,7 +43,8 @@ public:
    void Close();   // not from OnMessage
    void HangUp();  // from anywhere; the receiving side finds the end
    bool HasEnded() const { return _hasEnded; }
-   // Whether the peer has been hung up on, or hasn't read for five seconds though there is much to read.
+   // Whether the peer has read next to nothing for five seconds, though there is much to read, or was hung up
+   // on.
    bool IsStuck() const;
 
    // How much was ever queued, and how much the socket has taken of it.

@@ -312,33 +312,32 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
    return isAllowed ? 0 : DORN_NOT_ALLOWED;
 }
 
-// Answers that can't give way yet are passed over, or a process that is slow to read would keep those of the
-// user's others here.
+// Answers that are still being sent are passed over: their end here would free nothing. But a guest that has
+// stopped reading is hung up on, or its user's others would get no more large answers.
 bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
    int unsent = 0;
    while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty() && unsent < MOST_UNSENT) {
       Entry& oldest = quota.unread.front();
-      if (CanGiveWay(oldest)) {
-         Apply({Change::REMOVE, oldest.path}, round);
-      } else {
+      Channel* const sender = FindSender(oldest);
+      if (sender && !sender->IsStuck()) {
          quota.unread.splice(quota.unread.end(), quota.unread, quota.unread.begin());
          ++unsent;
+         continue;
       }
+      if (sender)
+         sender->HangUp();
+      Apply({Change::REMOVE, oldest.path}, round);
    }
    return quota.entryBytes.Allows(growth, quota.total);
 }
 
-// Until an answer has been sent, the channel holds it too, and its end here would free nothing. So a guest
-// that has stopped reading is hung up on: its user's others would get no more large answers.
-bool HomeTree::CanGiveWay(const Entry& entry) {
-   const std::shared_ptr<Channel>& channel = GetOwner(entry).channel;
-   if (!channel ||
-       channel->GetSentBytes() >= std::min<long long>(entry.toldAt + entry.charge, channel->GetQueuedBytes()))
-      return true;
-   if (!channel->IsStuck())
-      return false;
-   channel->HangUp();
-   return true;
+// The channel that holds the answer too, until it has been sent. Null afterwards.
+Channel* HomeTree::FindSender(const Entry& entry) {
+   Channel* const channel = GetOwner(entry).channel.get();
+   const bool hasBeenSent =
+      !channel ||
+      channel->GetSentBytes() >= std::min<long long>(entry.toldAt + entry.charge, channel->GetQueuedBytes());
+   return hasBeenSent ? nullptr : channel;
 }
 
 void HomeTree::Apply(const Change& change, Round& round) {

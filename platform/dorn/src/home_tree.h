@@ -69,7 +69,7 @@ private:
    int Check(Member& member, const Changes& changes, Round& round);
    int CheckGuestChange(Member& guest, const Change& change, const Store::Place& place);
    bool MakeRoom(Quota& quota, long long growth, Round& round);
-   bool CanGiveWay(const Entry& entry);
+   Channel* FindSender(const Entry& entry);
    void Apply(const Change& change, Round& round);
    void ApplySet(const Store::Place& place, const Change& change, Round& round);
    void ApplyRemove(const Store::Place& place, const Change& change, Round& round);

@@ -66,7 +66,8 @@ void Buffers::DropNoLock(Parts::iterator part) {
    _parts.erase(part);
 }
 
-// Of the process that grows, only the buffer that grows goes: a whole connection may be more to lose.
+// Where the process of the growing guest holds most itself, that guest goes. Its fullest may be the
+// connection, with which all its calls would end.
 Buffers::Parts::iterator Buffers::ChooseNoLock(Parts::iterator growing) {
    const auto rank = [](const Part& part) {
       return std::pair(part.owner ? part.owner->bufferBytes : part.bytes, part.bytes);

@@ -61,8 +61,9 @@ public:
    void SetOwner(Channel& guest, Member& owner);  // whose connection or line it is
    void Remove(Channel& guest);
 
-   // The guest's buffers have grown or shrunk. Where the user has too much then, it hangs up: first on guests
-   // that have stopped reading, and then on the process that holds most. False when this guest had to go.
+   // The guest's buffers have grown or shrunk. When the user's are too large then, guests are hung up on:
+   // first those that have stopped reading, then one of the process that holds most. False when it is this
+   // guest.
    bool Charge(Channel& guest, long long bytes, long long total);
 
 private:
@@ -70,7 +71,7 @@ private:
       Member* owner = nullptr;  // null until its first message
       long long bytes = 0;
    };
-   // Those that have been hung up on are no longer there: what they hold is being freed.
+   // A guest leaves as soon as it is hung up on: what it holds is being freed.
    typedef std::map<Channel*, Part> Parts;
 
    void ChargeNoLock(Part& part, long long bytes);

@@ -18,40 +18,51 @@ namespace {
 
 typedef RawGuest Raw;
 
-const std::chrono::seconds STUCK(6);  // more than a process may pause
+const std::chrono::seconds STUCK(6);  // longer than a process may pause
 
-// A blocking call whose answer has come, and of which its process has read nothing yet.
-class UnreadCall {
+// Makes blocking calls and leaves it to the test to read the answers.
+class Process {
 public:
-   UnreadCall(ServedTree& served, std::size_t size) : _guest(served.tree), _line(served.tree) {
-      const std::uint64_t key = _guest.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number;
-      const std::string entry = ServedTree::GetEntry(_guest.Lease(ServedTree::COMMANDS));
-      _line.Ask(Raw::Message(Raw::JOIN, key));
-      _line.Send(Raw::Message(Raw::POST, 0, "", {{Raw::CREATE, entry}, {Raw::SET, entry + "op/", "invoke"}}));
-      EXPECT_TRUE(Eventually([&] { return served.host.IsSet(entry + "op"); }));
-      DornTransaction transaction(served.host);
-      served.host[entry + "result"] = std::string(size, 'f');
-      served.host[entry + "status"] = "done";
+   explicit Process(ServedTree& served)
+      : _served(served),
+        _connection(served.tree),
+        _key(_connection.Ask(Raw::Message(Raw::HELLO, Raw::VERSION)).number) {}
+
+   // Gives the socket where an answer of that size has come.
+   Raw& Call(std::size_t size) {
+      Raw& line = _lines.emplace_back(_served.tree);
+      line.Ask(Raw::Message(Raw::JOIN, _key));
+      const std::string entry = ServedTree::GetEntry(_connection.Lease(ServedTree::COMMANDS));
+      line.Send(Raw::Message(Raw::POST, 0, "", {{Raw::CREATE, entry}, {Raw::SET, entry + "op/", "invoke"}}));
+      EXPECT_TRUE(Eventually([&] { return _served.host.IsSet(entry + "op"); }));
+      DornTransaction transaction(_served.host);
+      _served.host[entry + "result"] = std::string(size, 'f');
+      _served.host[entry + "status"] = "done";
       transaction.Commit();
+      return line;
    }
 
-   bool Read(std::size_t size) { return _line.Skip(size); }
-
 private:
-   Raw _guest, _line;
+   ServedTree& _served;
+   Raw _connection;
+   const std::uint64_t _key;
+   std::list<Raw> _lines;
 };
 
-class SlowReaders : public testing::Test, public ServedTree {};
+class SlowReader : public testing::Test, public ServedTree {};
 
-TEST_F(SlowReaders, LeaveLittleOfALongAnswerInTheHost) {
-   const long long size = 10 << 20, end = 600 << 10;
-   std::list<UnreadCall> calls;
+TEST_F(SlowReader, LeavesOnlyTheRestOfALongAnswerInTheHost) {
+   const long long size = 10 << 20, rest = 600 << 10;
+   Process process(*this);
+   std::vector<Raw*> lines;
    MemoryMeter::Restart();
-   for (int i = 0; i < 12; ++i)
-      EXPECT_TRUE(calls.emplace_back(*this, size).Read(size - end));
+   for (int i = 0; i < 12; ++i) {
+      lines.push_back(&process.Call(size));
+      EXPECT_TRUE(lines.back()->Skip(size - rest));
+   }
    EXPECT_TRUE(Eventually([&] { return MemoryMeter::GetHeld() < 2 * size; }));
-   for (UnreadCall& call : calls)
-      EXPECT_TRUE(call.Read(end));
+   for (Raw* line : lines)
+      EXPECT_TRUE(line->Skip(rest));
 }
 
 class Quota : public testing::Test, public ServedTree {
@@ -161,18 +172,26 @@ TEST_F(Quota, AnswersGiveWayBesideAProcessThatDoesNotRead) {
    EXPECT_THAT(ListChildren(host, COMMANDS), ElementsAre(unsent, next));
 }
 
-TEST_F(Quota, WhenBuffersAreFullWhoeverHoldsMostIsHungUpOn) {
-   UnreadCall hanging(*this, 900 << 10), reading(*this, large.size());
-   EXPECT_TRUE(reading.Read(large.size()));
-   EXPECT_FALSE(hanging.Read(900 << 10));
+TEST_F(Quota, WhenBuffersAreFullTheProcessThatHoldsMostIsHungUpOn) {
+   Process hanging(*this), reading(*this);
+   Raw& unread = hanging.Call(900 << 10);
+   EXPECT_TRUE(reading.Call(large.size()).Skip(large.size()));
+   EXPECT_FALSE(unread.Skip(900 << 10));
+}
+
+TEST_F(Quota, AProcessThatFillsTheBuffersAloneLosesTheCallThatFindsNoRoom) {
+   Process process(*this);
+   Raw& first = process.Call(900 << 10);
+   EXPECT_FALSE(process.Call(large.size()).Skip(large.size()));
+   EXPECT_TRUE(first.Skip(900 << 10));
 }
 
 TEST_F(Quota, AProcessThatHasStoppedReadingMakesRoom) {
-   UnreadCall hanging(*this, 700 << 10);
+   Process hanging(*this), reading(*this);
+   Raw& unread = hanging.Call(700 << 10);
    std::this_thread::sleep_for(STUCK);
-   UnreadCall reading(*this, 900 << 10);
-   EXPECT_TRUE(reading.Read(900 << 10));
-   EXPECT_FALSE(hanging.Read(700 << 10));
+   EXPECT_TRUE(reading.Call(900 << 10).Skip(900 << 10));
+   EXPECT_FALSE(unread.Skip(700 << 10));
 }
 
 TEST_F(Quota, AnswersToAProcessThatHasStoppedReadingMakeRoom) {
