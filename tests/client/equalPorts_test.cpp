@@ -58,11 +58,7 @@ TEST(EqualPorts, ChangeOneByOneForAWatcherThroughTheDatabase) {
    std::vector<int> speeds(4, 1);
    host.device->Configure(MakeConfig(speeds));
    const Ref<Collector> collector = new Core::PropertyCollectorStub("collector", adapter, nullptr);
-   const Ref<Collector::FilterSpec> spec(new Collector::FilterSpec(
-      NewDataArray(new Collector::PropertySpec("rack.Device", true, nullptr)),
-      NewDataArray(new Collector::ObjectSpec(host.device->_GetRef(), {}, nullptr)), {}));
-   Ref<MoRef> filter;
-   collector->CreateFilter(spec, true, filter);
+   const Ref<MoRef> filter = CreateFilter(collector, host.device->_GetRef());
    Ref<PropertyCache> cache;
    CreatePropertyCache(false, cache);
    std::string version;

@@ -446,11 +446,7 @@ TEST_F(Cache, FollowsAServersCollector) {
 
    const Ref<StubAdapter> adapter = Client().Connect(host.Listen());
    const Ref<Collector> collector = new Core::PropertyCollectorStub("collector", adapter, nullptr);
-   const Ref<Collector::FilterSpec> spec(new Collector::FilterSpec(
-      NewDataArray(new Collector::PropertySpec("rack.Device", true, nullptr)),
-      NewDataArray(new Collector::ObjectSpec(host.device->_GetRef(), {}, nullptr)), {}));
-   Ref<MoRef> filter;
-   collector->CreateFilter(spec, true, filter);
+   const Ref<MoRef> filter = CreateFilter(collector, host.device->_GetRef());
 
    std::mt19937 random(11);
    std::string version;

@@ -65,3 +65,15 @@ inline ObjectUpdate* NewUpdate(const std::string& id, const Lumarin::RefVector<C
       changeSet->Append(change);
    return new ObjectUpdate(kind, NewDeviceRef(id), changeSet, nullptr);
 }
+
+// For all changes of the device, in parts where the collector can tell them so.
+inline Lumarin::Ref<Tavor::MoRef> CreateFilter(Tavor::Core::PropertyCollector* collector,
+                                               Tavor::MoRef* device) {
+   typedef Tavor::Core::PropertyCollector Collector;
+   const Lumarin::Ref<Collector::FilterSpec> spec(new Collector::FilterSpec(
+      Tavor::NewDataArray(new Collector::PropertySpec("rack.Device", true, nullptr)),
+      Tavor::NewDataArray(new Collector::ObjectSpec(device, {}, nullptr)), {}));
+   Lumarin::Ref<Tavor::MoRef> filter;
+   collector->CreateFilter(spec, true, filter);
+   return filter;
+}
