@@ -39,13 +39,23 @@ TEST_P(OfRandomShapes, CostLittle) {
 
 INSTANTIATE_TEST_SUITE_P(SmallRequests, OfRandomShapes, testing::Range(1, 9));
 
-TEST_F(SmallRequests, ThatWereFoundToCostALot) {
-   for (const auto& file : std::filesystem::directory_iterator(TEST_DATA_DIR "/found")) {
-      SCOPED_TRACE(file.path());
-      std::ifstream in(file.path(), std::ios::binary);
-      Play(std::string(std::istreambuf_iterator<char>(in), {}));
-   }
+// By the names of their files.
+class ThatWereFoundToCostALot : public SmallRequests, public testing::WithParamInterface<std::string> {};
+
+TEST_P(ThatWereFoundToCostALot, CostLittle) {
+   std::ifstream in(TEST_DATA_DIR "/found/" + GetParam(), std::ios::binary);
+   Play(std::string(std::istreambuf_iterator<char>(in), {}));
 }
+
+std::vector<std::string> ListFound() {
+   std::vector<std::string> names;
+   for (const auto& file : std::filesystem::directory_iterator(TEST_DATA_DIR "/found"))
+      names.push_back(file.path().filename());
+   std::sort(names.begin(), names.end());
+   return names;
+}
+
+INSTANTIATE_TEST_SUITE_P(SmallRequests, ThatWereFoundToCostALot, testing::ValuesIn(ListFound()));
 
 // Larger than those above, because a few MB are free. Whoever overhears a token can write into its key.
 TEST_F(SmallRequests, GrowLittleByTextsInATokensKey) {
