@@ -11,14 +11,14 @@
 
 namespace Tavor {
 
-// The wire of a call. It never waits for the server's process, which may stand still.
+// The wire of a call. It never waits for the server's process, which may have stopped.
 class CallWire : public DornWire {
 public:
    explicit CallWire(Lumarin::Dorn::DornSvc* svc);
 };
 
-// All that a stub adapter gives up when it is terminated. Each call holds it from its start, and so never
-// loses the database under its feet. It does not change, and any thread may use it.
+// What a stub adapter gives up when it is terminated. Each call holds it from its start to its end, so no
+// call loses the database while it runs. It doesn't change, and any thread may use it.
 class DornCaller : public Lumarin::ObjectImpl {
 public:
    DornCaller(Lumarin::Service::Logger* logger, Lumarin::Dorn::DornSvc* svc, const std::string& path);

@@ -12,7 +12,7 @@ using Lumarin::Service::Logger;
 
 const char* const SOURCE = "lib/tavor/database/commands";
 
-// A call for which this has no room could not even be refused.
+// Each adapter path leaves room for this, or a call there could not even be refused.
 const std::string_view LONGEST_FIXED_PATH = "cmd/#18446744073709551615/status/error/data/#fault/";
 
 enum TypeCode { INNER = 0, STRING = 1, INT = 2, CHOICE = 6 };

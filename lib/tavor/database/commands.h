@@ -36,7 +36,7 @@ void CheckAdapterPath(const std::string& path);
 // Throws the same when calls can't be served there.
 void DeclSchema(Lumarin::Dorn::DornSvc* svc, const std::string& adapterPath);
 
-// The fault that tells a caller nothing; the log has the rest.
+// The fault that tells a caller no details. The log has them.
 Lumarin::Ref<MethodFault> MakeInternalError();
 
 // Whether anything may stand below "out/".

@@ -75,7 +75,8 @@ Ref<Lumarin::Session> ConnectionSessions::GetDornSession(DornSvc* svc, const std
       }
       session = CreateDornSessionNoLock(svc, connection);
    }
-   // Notices overtake each other: that of the connection's loss may have come and found no session to end.
+   // Notices may overtake each other. That of the connection's loss may have come already, and have found no
+   // session to end.
    if (!CheckConnection(svc, connection))
       UnregisterDornSession(connection);
    return session;

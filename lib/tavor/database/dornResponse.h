@@ -2,8 +2,9 @@
 
 // Writes the outcome of a served call into its command entry, in one transaction, from any thread.
 //
-// Only faults leave it. Once the adapter has stopped it writes nothing: the caller has had its answer then. A
-// response that is released unanswered tells its caller so: it might wait for ever otherwise.
+// It throws only faults. Once the adapter has stopped it writes nothing: the caller has had its answer then.
+// A response that is released without an answer tells the caller that the call failed, or the caller might
+// wait for ever.
 
 #include <atomic>
 
@@ -32,7 +33,8 @@ public:
    // Throws a `SystemError` when the result can't be written; that is then the outcome to set.
    void SetDone(Any* result) override;
    void SetError(MethodFault* fault) override;
-   // False when the calls under way hold too much together, but for one that holds more than half of it.
+   // False when the calls under way hold too much together. A call that holds more than half of it all may go
+   // on.
    bool AddHeldBytes(long long bytes) override;
 
 private:
@@ -45,8 +47,9 @@ private:
    std::atomic<long long> _heldBytes{0};
 };
 
-// The outcome of a command that has failed. When the fault can't be written, that is logged and an internal
-// error takes its place. False when that fails too, but `bad_alloc` is thrown: the caller may wait for ever.
+// Writes the outcome of a command that has failed. When the fault can't be written, that is logged, and an
+// internal error takes its place. Throws `bad_alloc` when there is no memory for either. False when the
+// second one can't be written either: the caller may wait for ever.
 bool SendSomeFault(Lumarin::Dorn::DornSvc* svc, const std::string& invocationPath, MethodFault* fault,
                    Lumarin::Service::Logger* logger);
 

@@ -43,7 +43,8 @@ std::unique_lock<std::mutex> TakeTurn(std::size_t size) {
    return std::unique_lock<std::mutex>(turns[size > 8 * LARGE ? 0 : next++ % std::size(turns)]);
 }
 
-// A stranger's argument is short when its value is, and never huge while it is read.
+// An argument may come from a stranger: a short text must not become a large value, nor take much memory
+// while it is read.
 void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
    const std::unique_lock<std::mutex> turn = TakeTurn(isArgument ? text.size() : 0);
    StoredText stored(text, isArgument ? MOST_ARGUMENT_KEYS : std::string::npos);
@@ -52,7 +53,7 @@ void ReadText(std::string text, bool isArgument, Ref<Any>& out) {
    DeserializeSentValue(out, *stored.view, WalkLimits(isArgument ? 0 : WalkLimits::MAX_ABSENT_ITEMS));
 }
 
-// A short message may ask for hundreds of large results.
+// These take turns too, since a short message may ask for hundreds of large results.
 std::string WriteText(Any* value) {
    const std::unique_lock<std::mutex> turn = TakeTurn(EstimateAnySize(value, false));
    std::string text;
@@ -66,7 +67,7 @@ bool IsArray(DataField* field) {
    return field->GetType()->GetKind() == Type::KIND_ARRAY;
 }
 
-// Of a field that has no value.
+// For a field that has no value.
 void CheckOptional(const std::string& path, DataField* field) {
    if (!field->IsOptional())
       throw Lumarin::NotInitializedException(field->GetType()->GetName(), path);
@@ -141,7 +142,7 @@ void DornWire::PutNamed(DataField* field, Any* value) {
       PutField(key, field->GetType(), value);
 }
 
-// A text may hold nothing too, though no wire writes such a one.
+// A text may also hold no value, though no wire writes such a text.
 void DornWire::GetNamed(DataField* field, bool isArgument, Ref<Any>& out) {
    const std::string key = '#' + field->GetName();
    Ref<Any> value;

@@ -30,13 +30,14 @@ public:
    void PutField(const std::string& path, Type* type, Any* value);
    void GetField(const std::string& path, Type* type, Lumarin::Ref<Any>& out);
 
-   // Whether there is anything to write or read; an empty array is nothing. Where the field is required,
-   // nothing throws `NotInitializedException`.
+   // Whether there is anything to write or read; an empty array counts as nothing. Where there is nothing but
+   // the field is required, they throw `NotInitializedException`.
    bool CanPutField(const std::string& path, DataField* field, Any* value);
    bool CanGetField(const std::string& path, DataField* field);
 
-   // An argument or a result, under "#" and its name, by those rules. Nothing is read as null, or as an empty
-   // array. Arguments are held to more than results: a short text must not become a large value.
+   // An argument or a result, under "#" and its name, by those rules. Where there is nothing, null is read,
+   // or an empty array. For arguments the limits are tighter than for results: a short text must not become a
+   // large value.
    void PutNamed(DataField* field, Any* value);
    void GetArgument(DataField* field, Lumarin::Ref<Any>& out) { GetNamed(field, true, out); }
    void GetResult(DataField* field, Lumarin::Ref<Any>& out) { GetNamed(field, false, out); }

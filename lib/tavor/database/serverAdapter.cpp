@@ -44,8 +44,8 @@ void GetParameters(DornWire& wire, ManagedMethod* method, Lumarin::RefVector<Any
       wire.GetArgument(parameter, args.emplace_back());
 }
 
-// Notices hold the command lock for reading, so they run side by side, and Stop for writing. The adapter's
-// own lock comes after it.
+// Notices hold the command lock for reading, so they run side by side. Stop holds it for writing. A thread
+// that takes both locks takes the adapter's own lock second.
 class DornServerAdapterImpl : public virtual DornServerAdapter,
                               public virtual DornOutlet,
                               public Lumarin::System::LockableObjectImpl {
@@ -93,7 +93,7 @@ void DornServerAdapterImpl::Start() {
    DeclSchema(_svc, _path);
    if (_setDoneMeter == nullptr)
       _setDoneMeter = RegisterSetDoneMeter();
-   // Losses first: no session may be made whose end would pass unseen.
+   // Losses are watched first, or a session could be made whose end nobody notices.
    _registry->RegisterCallback(CONNECTION_ERRORS, DornCallbackRegistry::PATTERN,
                                Lumarin::MakeFunctor(this, &DornServerAdapterImpl::DornConnectionCb));
    _registry->RegisterCallback(GetCommandPattern(), DornCallbackRegistry::NEW_ONLY,
@@ -123,8 +123,8 @@ void DornServerAdapterImpl::Stop() {
    });
 }
 
-// The thread is the pool's and has nothing else to do, so it runs the last command itself if the server lets
-// it.
+// This is a thread of the pool with nothing else to do. So it runs the last command itself, if the server
+// lets it.
 void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
    Ref<DirectAdapterServer> directServer;
    Ref<Activation> last;
@@ -140,7 +140,7 @@ void DornServerAdapterImpl::DornCmdCb(DornUpdateInfo* records) {
       directServer->InvokeHere(last);
 }
 
-// Commands are taken up once, so the failure of one must not keep the adapter from those after it.
+// A command is taken up only once. So the failure of one must not keep the adapter from those after it.
 Ref<Activation> DornServerAdapterImpl::TakeUp(const std::string& opPath, bool handsOver) {
    Ref<MethodFault> fault;
    try {
@@ -157,13 +157,13 @@ Ref<Activation> DornServerAdapterImpl::TakeUp(const std::string& opPath, bool ha
    return nullptr;
 }
 
-// Gives the activation, unless it is to hand it over.
+// Gives the activation. With `handsOver` it hands that to the server instead, and gives null.
 Ref<Activation> DornServerAdapterImpl::InvokeCmd(const std::string& opPath, bool handsOver) {
    char connection[DORN_PATH_SIZE];
    if (DornError::Check(Dorn_GetPubConnection(_svc->GetDb(), opPath.c_str(), connection)) != 0)
       throw DornError(DORN_NOT_SERVED);  // withdrawn
-   // The database knows the user of a connection only as long as there is an entry of it. One that wrote here
-   // without having made the entry may be gone, and the call would run as nobody's.
+   // The database knows a connection's user only as long as one of its entries is there. A connection that
+   // wrote here without having made the entry may be gone, and then the call would run without a user.
    if (_registry->GetUpdateConnection(opPath) != connection)
       ThrowInvalidRequest("");
    _svc->NoteConnection(connection);

@@ -44,7 +44,7 @@ const unsigned int BLOCKING_TIMEOUT_MS = 30 * 60 * 1000;
 class DornStubAdapterImpl : public virtual StubAdapter, public Lumarin::System::LockableObjectImpl {
 public:
    explicit DornStubAdapterImpl(DornCaller* caller) : _caller(caller) {}
-   // Apart from the constructor, since a notice may come at once.
+   // Not in the constructor, since a notice may come at once.
    void WatchConnections();
 
    void Invoke(MoRef*, ManagedMethod*, RefVector<Any>&, RequestContext*, Ref<Any>&) override {
@@ -80,7 +80,7 @@ private:
 
    const long long _keepAliveInterval =
       Lumarin::Service::GetPositiveSetting("tavor/dornStubAdapter/keepAliveMS", 30000) * 1000LL;
-   std::mutex _lossLock;  // held by the one notice that ends the calls of lost connections, for all others
+   std::mutex _lossLock;  // held by the one thread that ends the calls of all lost connections
 
    // Guarded by the adapter's lock.
    Ref<DornCaller> _caller;
@@ -105,8 +105,8 @@ private:
    ScheduledItem* const _call;
 };
 
-// One asynchronous call. It ends by its status, or when its start fails. The registered callback keeps it
-// alive.
+// One asynchronous call. It ends with its status, or when its start fails. Until then the registered callback
+// keeps it alive.
 class DornStubAdapterImpl::ScheduledItemImpl : public PendingCall {
 public:
    ScheduledItemImpl(DornStubAdapterImpl* adapter, DornCaller* caller, ManagedMethod* method,
@@ -269,7 +269,7 @@ void DornStubAdapterImpl::ScheduleKeepAliveNoLock() {
       Lumarin::MakeFunctor(this, &DornStubAdapterImpl::KeepAlive), _keepAliveInterval, _keepAliveTimer);
 }
 
-// The write may wait for another process, so no call must wait for the write.
+// The write may wait for another process, so it is made without the lock: no call must wait for it.
 void DornStubAdapterImpl::KeepAlive(ScheduledItem* timer) {
    Ref<DornCaller> caller;
    {
@@ -284,7 +284,8 @@ void DornStubAdapterImpl::KeepAlive(ScheduledItem* timer) {
       ScheduleKeepAliveNoLock();
 }
 
-// Connections may be lost faster than all calls are looked through, and no thread waits for another's look.
+// Connections may be lost faster than one thread can look through all calls. Others don't wait for that
+// thread, but leave their connections to it.
 void DornStubAdapterImpl::DornConnectionCb(DornUpdateInfo* records) {
    const Ref<DornCaller> caller = FindCaller();
    if (caller == nullptr)

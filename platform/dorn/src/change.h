@@ -10,7 +10,7 @@
 namespace Lumarin {
 namespace Dorn {
 
-// A node's value; null while it is unset. Shared, so that nobody copies a long one under a tree's lock.
+// A node's value; null while it is unset. It is shared, so that no long value is copied under a tree's lock.
 typedef std::shared_ptr<const std::string> Text;
 
 inline Text MakeText(std::string_view text) {
@@ -32,7 +32,7 @@ struct Change {
    Kind kind;
    std::string path;
    Text text = nullptr;  // of SET and DECLARE, where it is never null
-   Number author = 0;    // the connection; the commit fills it in
+   Number author = 0;    // the connection that made the change; the commit fills it in
 };
 typedef std::vector<Change> Changes;
 

@@ -42,7 +42,7 @@ void Channel::TakeTurn() {
    QueuePoolWork([self = shared_from_this()] { self->Receive(MOST_IN_POOL); });
 }
 
-// For a step without which nobody would hear the peer again.
+// For steps that the channel can't go on without: if one fails, the peer would never be heard again.
 template<class F>
 void Channel::OrClose(const F& step) {
    try {
@@ -109,8 +109,8 @@ std::size_t Channel::ReceiveSomeNoLock() {
    return std::max(count, 0);
 }
 
-// The buffer grows with the bytes that come, not with the length that a peer announces. Once half are there,
-// it gets room for the rest, so that a long message is moved less.
+// The buffer grows with the bytes that arrive, not with the length that the peer announces. When half of a
+// long message is there, the buffer gets room for the rest, so that it is moved less often.
 bool Channel::TakeInNoLock(std::string_view bytes) {
    std::string_view rest = _input.empty() ? bytes : _input.append(bytes);
    const std::size_t available = rest.size();
@@ -142,7 +142,7 @@ void Channel::Close() {
 void Channel::EndNoLock() {
    if (_hasEnded)
       return;
-   HangUp();  // ends the waits, and so releases the channel and its output
+   HangUp();  // ends the waits for the socket, which hold the channel and so its output
    std::string().swap(_input);
    Recharge(0, _inputCharge);
    Insist([this] { OnEnd(); });
@@ -156,7 +156,7 @@ void Channel::HangUp() {
    shutdown(_watcher.GetSocket(), SHUT_RDWR);
 }
 
-// This process may have stood still itself, so the socket is asked once more.
+// The socket is asked as well, since this process itself may have stood still.
 bool Channel::IsStuck() const {
    const long long since = _fullSince;
    pollfd output = {_watcher.GetSocket(), POLLOUT, 0};
@@ -176,7 +176,7 @@ void Channel::Queue(Message message) {
    }
 }
 
-// A thread that has to wait for the lock mostly finds that another one has sent its messages.
+// A thread that has to wait for the lock mostly finds its messages sent, together with those of others.
 void Channel::Flush() {
    if (_origin.IsForked())
       return;

@@ -44,8 +44,8 @@ int DornCtx::AddEntry(const std::string& array, std::string& entry) {
    return entry.size() >= DORN_PATH_SIZE ? DORN_PATH_TOO_LONG : Write({Change::CREATE, entry});
 }
 
-// Whether this transaction removes the node for good, or after its change number `since`. Only a keyed entry
-// can be written again.
+// Whether this transaction removes the node for good, or removes it after its change number `since`. Only a
+// keyed entry can be written again after its removal.
 bool DornCtx::IsRemovedHere(const std::string& path, std::size_t since) const {
    for (const std::size_t place : _removals) {
       const std::string& removed = _changes[place].path;

@@ -2,10 +2,11 @@
 
 #include "db.h"
 
-// What stands behind the plain functions of dorn.cpp. Paths are plain here, and an int is 0 or a DornResult.
+// What the plain functions of dorn.cpp do their work with. Paths are in the plain form here, and an int is 0
+// or a DornResult.
 //
-// A transaction is a list of changes that nobody else knows of until the commit. It takes no locks, so of two
-// that write one node the later wins.
+// A transaction is a list of changes that only this context knows until the commit. It takes no locks. When
+// two of them write the same node, the later commit wins.
 struct DornCtx {
 public:
    explicit DornCtx(DornDb* db) : _db(db) {}

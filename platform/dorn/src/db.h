@@ -16,18 +16,19 @@ struct DornDb : Lumarin::ObjectImpl {
    // Comes before each read: afterwards the tree shows all that was committed at this path or pattern.
    virtual int Refresh(std::string_view path) = 0;
 
-   // With `isAsync` the commit may be the first to learn that nobody serves the array.
+   // With `isAsync` it may be only the commit that finds out that the array is not served.
    virtual int Reserve(const std::string& array, bool isAsync, Lumarin::Dorn::Number& number) = 0;
    virtual int Commit(Lumarin::Dorn::Changes changes) = 0;
-   // The same without waiting for the tree's process. What that refuses later, it takes back.
+   // The same without waiting for the tree's process. If that refuses the commit later, it takes the changes
+   // back.
    virtual int Post(Lumarin::Dorn::Changes changes) { return Commit(std::move(changes)); }
-   // Posts a call, whose first change makes its entry, and gives what its waiter gets, nothing when the time
-   // is over. The last changes of the entry may come in `answer`, with its removal;
-   // the tree has it no more then.
+   // Posts a call, whose first change makes its entry. Gives what the waiter gets, or nothing when the time
+   // is over. The last changes of the entry, up to its removal, may come in `answer`. The tree no longer has
+   // the entry then.
    virtual std::optional<int> Call(Lumarin::Dorn::Changes changes, Lumarin::Dorn::Waiter& waiter,
                                    const Lumarin::Deadline& deadline, Lumarin::Dorn::Changes& answer);
 
-   // Of its own connection with 0.
+   // For 0 it describes its own connection.
    virtual std::optional<Lumarin::Dorn::Identity> Identify(Lumarin::Dorn::Number connection) = 0;
    // Contexts and registries may outlive the service. They get DORN_TREE_GONE after this.
    virtual void Close() = 0;

@@ -25,7 +25,7 @@ int GiveOut(std::string_view path, char* out) {
    return 0;
 }
 
-// Both give what `action` gives for the plain form of the path, unless there is none.
+// Both give what `action` gives for the plain form of the path. When the path has none, they give the error.
 template<class Action>
 int WithAbsolutePath(const char* path, Action action) {
    std::string plain;
@@ -40,7 +40,7 @@ int WithPath(DornCtx* ctx, const char* path, Action action) {
    return result < 0 ? result : action(plain);
 }
 
-// The same for a child of where a declaration stands, and the state keeps the result.
+// The same for a child of the place where the declaration stands. The state keeps the result.
 template<class Action>
 int WithDeclaredPath(DorndeclState* state, const char* name, Action action) {
    if (!state)

@@ -39,8 +39,8 @@ public:
    }
 
 private:
-   // The tree knows a watch before this registry does, and longer.
-   // The old callback is released without a lock.
+   // The tree gets to know a watch before this registry does, and forgets it later. The old callback is
+   // released without a lock.
    void Replace(const std::string& pattern, std::shared_ptr<Watch> watch) {
       if (watch)
          _db->GetTree().AddWatch(watch);

@@ -22,14 +22,14 @@ struct HomeTrees {
 
 }  // namespace
 
-// One time that the lock is held, and what it has to tell the guests.
+// Holds the tree's lock, and collects what the guests must be told of the changes made meanwhile.
 class HomeTree::Round : public Aftermath {
 public:
    explicit Round(HomeTree& tree) : _lock(tree._lock) {}
    ~Round() { QueueNews(); }
 
-   // A guest repeats its own changes itself, when it gets the reply. One that can't be told for want of
-   // memory is hung up on: it must not go on without the change.
+   // A guest isn't told of its own changes: it repeats them itself when it gets the reply. A guest that can't
+   // be told of a change for lack of memory is hung up on, since it must not go on without the change.
    void SetAuthor(const Member* author) { _author = author; }
 
    void Tell(const Member& member, const std::shared_ptr<Channel>& channel, const Change& change) {
@@ -75,7 +75,7 @@ Quota& HomeTree::GetQuota(uid_t user) {
    const long long limit = Service::GetPositiveSetting("dorn/maxUserMB", 256) * (1LL << 20);
    const std::lock_guard<BriefMutex> lock(_lock);
    Quota& quota = _quotas.try_emplace(user, _load).first->second;
-   quota.total = 2 * limit;  // a user who is alone leaves half to others
+   quota.total = 2 * limit;  // one user alone may take half of it
    return quota;
 }
 
@@ -85,7 +85,7 @@ std::shared_ptr<Member> HomeTree::Join(const Identity& identity) {
    return member;
 }
 
-// It gets its connection with its first request.
+// The guest gets its connection with its first request.
 std::shared_ptr<Member> HomeTree::Join(const Identity& identity, Quota& quota,
                                        std::shared_ptr<Channel> channel) {
    const auto guest = std::make_shared<Member>(identity, &quota);
@@ -189,7 +189,7 @@ bool HomeTree::TakeCall(const std::shared_ptr<Member>& guest, Message& request,
    return true;
 }
 
-// The guest has made the entries already, on its own side. Those of a refused commit are taken back.
+// The guest has already made the entries on its own side. After a refused commit it is told to remove them.
 void HomeTree::TakePost(const std::shared_ptr<Member>& guest, Changes& changes,
                         const std::shared_ptr<Channel>& line, Round& round) {
    Message refusal{Message::UPDATE, CommitChanges(guest, changes, round)};
@@ -207,7 +207,7 @@ void HomeTree::TakePost(const std::shared_ptr<Member>& guest, Changes& changes,
       (line ? line : guest->channel)->Queue(std::move(refusal));
 }
 
-// Guests remember which arrays are served.
+// Guests remember which arrays are served, so they must hear when that may have changed.
 void HomeTree::RemoveWatch(const std::shared_ptr<Watch>& watch) {
    Round round(*this);
    _listeners.RemoveWatch(watch);
@@ -266,7 +266,8 @@ int HomeTree::CommitChanges(const std::shared_ptr<Member>& member, Changes& chan
    return 0;
 }
 
-// A guest's quota also holds for large answers to it. Small ones always pass: it must learn of its failure.
+// The quota of a guest also limits large answers to it. Small ones always pass, since the guest must learn
+// that its call has failed.
 int HomeTree::Check(Member& member, const Changes& changes, Round& round) {
    long long growth = 0;
    int keepAlives = 0;
@@ -297,7 +298,7 @@ int HomeTree::Check(Member& member, const Changes& changes, Round& round) {
    return reachesGuest && !FitInMessage(changes) ? DORN_BAD_ARGUMENT : 0;
 }
 
-// Where there is no entry, there is one that this commit makes, or the change will be dropped.
+// When the entry isn't there, this commit makes it, or the change will be dropped.
 int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store::Place& place) {
    bool isAllowed = false;
    if (change.kind == Change::CREATE) {
@@ -305,15 +306,15 @@ int HomeTree::CheckGuestChange(Member& guest, const Change& change, const Store:
    } else if (place.number != 0) {
       isAllowed = change.kind != Change::DECLARE && (!place.entry || &GetOwner(*place.entry) == &guest);
    } else if (change.kind == Change::SET && IsKeepAlive(change.path)) {
-      // Only where the host expects one: these nodes are nobody's, and stay.
+      // Only where the host expects such a node: it belongs to nobody, and stays for ever.
       isAllowed = change.text->size() <= LONGEST_NUMBER &&
                   (_listeners.IsServed(GetParent(change.path)) || _store.IsDeclared(change.path));
    }
    return isAllowed ? 0 : DORN_NOT_ALLOWED;
 }
 
-// Answers that are still being sent are passed over: their end here would free nothing. But a guest that has
-// stopped reading is hung up on, or its user's others would get no more large answers.
+// Answers that are still being sent are passed over: removing them here would free nothing. But a guest that
+// has stopped reading is hung up on, or its user's other guests would get no more large answers.
 bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
    int unsent = 0;
    while (!quota.entryBytes.Allows(growth, quota.total) && !quota.unread.empty() && unsent < MOST_UNSENT) {
@@ -331,7 +332,7 @@ bool HomeTree::MakeRoom(Quota& quota, long long growth, Round& round) {
    return quota.entryBytes.Allows(growth, quota.total);
 }
 
-// The channel that holds the answer too, until it has been sent. Null afterwards.
+// The channel that holds the answer too, as long as it has not been sent. Null afterwards.
 Channel* HomeTree::FindSender(const Entry& entry) {
    Channel* const channel = GetOwner(entry).channel.get();
    const bool hasBeenSent =

@@ -4,11 +4,11 @@
 //
 // What must stay true:
 //
-// - A commit is checked whole before any of it is done.
-// - A guest is told of nothing but its own entries, among them its connection's, and the keep-alive values.
+// - A commit is checked as a whole before any of it is done.
+// - A guest hears only of its own entries, among them that of its connection, and of the keep-alive values.
 //   It is told under the lock, and so in the order of the commits.
-// - No number is given out twice. They begin with the time of day, so that a guest which outlives the process
-//   does not mistake an entry or a connection of the next one for its old one.
+// - No number is given out twice. The first one is the time of day. So a guest that outlives this process
+//   doesn't take an entry or a connection of the next process for its old one.
 // - A connection is known, and with it its user, as long as one of its entries is there.
 
 #include <optional>
@@ -34,16 +34,16 @@ public:
    void Leave(const std::shared_ptr<Member>& member);
    std::optional<Identity> Identify(Number connection);
 
-   // For members of this process. Each gives one whose connection was removed a new one.
+   // For members in this process. A member whose connection was removed gets a new one first.
    int Attend(const std::shared_ptr<Member>& member);
    int Reserve(const std::shared_ptr<Member>& member, std::string_view array, Number& number);
    int Commit(const std::shared_ptr<Member>& member, Changes& changes);
 
-   // The same for a guest. Queues the reply; false when the message is no request.
+   // The same for a guest. Queues the reply to the message; false when that is no request.
    bool Answer(const std::shared_ptr<Member>& guest, Message& request);
 
-   // For a line of a guest: whose it is, null for a wrong key, and each of its calls. `work` is what this
-   // thread has to do then.
+   // For the line of a guest. FindGuest gives the guest that has the key, or null. TakeCall takes one call,
+   // and gives in `work` what this thread has to do afterwards.
    std::shared_ptr<Member> FindGuest(Number key, const Quota& quota);
    bool TakeCall(const std::shared_ptr<Member>& guest, Message& request, const std::shared_ptr<Channel>& line,
                  WorkItem*& work);
@@ -87,12 +87,12 @@ private:
 
    // All guarded by _lock.
    Number _nextNumber;
-   std::unordered_map<Number, Connection> _connections;
+   std::unordered_map<Number, Connection> _connections;  // by numbers that this tree gives out
    std::set<Member*> _guests;
    Load _load;
    std::map<uid_t, Quota> _quotas;
-   // Large entries that a guest removed before their answer. The server may still hold what it read from
-   // them, so they count against the quota until the answer comes or they expire.
+   // Large entries that a guest removed before they were answered. The server may still hold what it has read
+   // from them, so they count against the quota until the answer comes or they expire.
    std::map<std::string, std::unique_ptr<Entry>, std::less<>> _withdrawn;
    EntryList<&Entry::byExpiry> _expiring;  // the earliest first
    bool _isSweepScheduled = false;

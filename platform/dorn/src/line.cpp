@@ -18,8 +18,8 @@ bool Line::Join(Number key, const Deadline& deadline) {
    return Ask(reply, deadline) == 0;
 }
 
-// The waiter knows of all that ends a call in another way, such as the loss of the connection. That may take
-// effect a little later.
+// The waiter is told of everything else that ends a call, such as the loss of the connection. It is asked now
+// and then, so that may take effect a little later.
 std::optional<int> Line::Call(const Message& call, Waiter& waiter, const Deadline& deadline,
                               Changes& answer) {
    const std::string& entry = call.changes[0].path;

@@ -1,9 +1,9 @@
 #pragma once
 
-// Those that are told of a tree's changes: callbacks by pattern, and threads that wait for a node.
+// What hears of a tree's changes: callbacks, by pattern, and threads that wait for a node.
 //
-// The tree's lock guards all of it. Under that lock a commit only collects them in an Aftermath;
-// they are told once the lock is released.
+// The tree's lock guards all of it. Under that lock, a commit only collects in an Aftermath what it must
+// tell. The callbacks and threads are told once the lock is released.
 
 #include <atomic>
 #include <condition_variable>
@@ -24,7 +24,7 @@ namespace Dorn {
 class Outcome {
 public:
    void Give(int result);
-   std::optional<int> Wait(const Deadline& deadline);  // nothing when the time is over
+   std::optional<int> Wait(const Deadline& deadline);  // nothing when the time is over first
 
 private:
    std::mutex _lock;
@@ -48,8 +48,8 @@ struct Waiter : Outcome {
    const std::string known;
 };
 
-// What is left to do when the tree's lock is released. Declare it before the lock's guard. Its end needs no
-// memory: all that does is made ready before.
+// What is left to do when the tree's lock is released. Declare it before the lock's guard. Its destructor
+// needs no memory: everything is made ready before.
 class Aftermath {
 public:
    Aftermath() = default;
@@ -60,7 +60,7 @@ public:
    void Wake(std::shared_ptr<Waiter> waiter, int result) { _woken.emplace_back(std::move(waiter), result); }
    void Flush(std::shared_ptr<Channel> channel) { _channels.push_back(std::move(channel)); }
    void Free(Nodes& nodes) { _garbage.emplace_back().swap(nodes); }
-   // One notice goes there in place of the pool, if there is none yet: for a thread of the pool that has
+   // One notice goes into `work` instead of the pool, if nothing is there yet. For a pool thread that has
    // nothing else to do.
    void KeepNotice(WorkItem*& work) { _ownWork = &work; }
 
@@ -92,8 +92,8 @@ public:
    bool IsServed(std::string_view array) const;
 
    void NoteSet(const std::string& path, const std::string& text, bool isNew, Aftermath& aftermath);
-   // All at and below `top` has gone; `nodes` was set of it, with `prefix` before their keys. Waits and
-   // watches for one path there get `result`.
+   // All nodes at and below `top` are gone. `nodes` are those that had a value, with `prefix` before their
+   // keys. Waits and watches for a single path there get `result`.
    void NoteRemoved(std::string_view top, std::string_view prefix, const Nodes& nodes, int result,
                     Aftermath& aftermath);
 
@@ -103,7 +103,7 @@ private:
    Watches& GetWatches(const Watch& watch) { return HasWildcard(watch.pattern) ? _patterns : _singles; }
    void NotifyPatterns(const std::string& path, int kind, Aftermath& aftermath);
 
-   Watches _patterns;  // few, and each is tried
+   Watches _patterns;  // few; each change is held against all of them
    Watches _singles;   // one for each asynchronous call
    std::multimap<std::string, std::shared_ptr<Waiter>, std::less<>> _waiters;
 };

@@ -6,8 +6,8 @@ namespace Lumarin {
 namespace Dorn {
 namespace {
 
-// Enough for two of the largest transactions that take turns. Abandoned ones leave numbers unused for ever,
-// so the oldest must go.
+// Enough for two of the largest transactions that take turns. Abandoned transactions never use their numbers,
+// so the oldest ranges must go.
 const std::size_t MOST_RANGES = MOST_CHANGES;
 
 Number MakeKey() {
@@ -66,8 +66,8 @@ void Buffers::DropNoLock(Parts::iterator part) {
    _parts.erase(part);
 }
 
-// Where the process of the growing guest holds most itself, that guest goes. Its fullest may be the
-// connection, with which all its calls would end.
+// Where the growing guest's own process holds most, the growing guest goes. The one that holds most there may
+// be the connection, and all other calls would end with it.
 Buffers::Parts::iterator Buffers::ChooseNoLock(Parts::iterator growing) {
    const auto rank = [](const Part& part) {
       return std::pair(part.owner ? part.owner->bufferBytes : part.bytes, part.bytes);

@@ -13,14 +13,14 @@
 namespace Lumarin {
 namespace Dorn {
 
-// Whom a connection stands for.
+// The user of a connection, and where it came in.
 struct Identity {
-   std::string userName;    // "" for nobody
+   std::string userName;    // "" for no user
    std::string socketPath;  // "" in the tree's own process
 };
 
-// What one user's guests have of something that all users share. No user gets more than is left to all others
-// together, so there is room for the next one, however many have come before.
+// What one user's guests have of something that all users share. No user gets more of it than stays free for
+// the others. So there is room for the next one, however many have come before.
 template<class Count>
 class Share {
 public:
@@ -31,8 +31,8 @@ public:
    }
    void operator-=(long long amount) { *this += -amount; }
 
-   // Whether this user may have `more`, where there is `total` for all. What is left to the others is then at
-   // least `parts` times what this user has.
+   // Whether the user may have that much more, where there is `total` for all. With `parts`, that many times
+   // as much must stay free.
    bool Allows(long long more, long long total, int parts = 1) const {
       return parts * (_own + more) <= total - (_all + more);
    }
@@ -42,7 +42,7 @@ private:
    Count& _all;
 };
 
-// What the guests of all users take in the tree's process.
+// What the guests of all users take of the tree's process.
 struct Load {
    long long entryBytes = 0;
    std::atomic<long long> bufferBytes{0};
@@ -58,10 +58,10 @@ public:
    explicit Buffers(std::atomic<long long>& all) : _bytes(all) {}
 
    void Add(Channel& guest);
-   void SetOwner(Channel& guest, Member& owner);  // whose connection or line it is
+   void SetOwner(Channel& guest, Member& owner);  // the guest is its connection, or a line of it
    void Remove(Channel& guest);
 
-   // The guest's buffers have grown or shrunk. When the user's are too large then, guests are hung up on:
+   // The guest's buffers have grown, or shrunk. When that is too much for the user, guests are hung up on:
    // first those that have stopped reading, then one of the process that holds most. False when it is this
    // guest.
    bool Charge(Channel& guest, long long bytes, long long total);
@@ -83,7 +83,7 @@ private:
    Share<std::atomic<long long>> _bytes;
 };
 
-// What all guests of one user take there, those that have gone included.
+// What all guests of one user take there, also those that have gone.
 struct Quota {
    explicit Quota(Load& all) : entryBytes(all.entryBytes), buffers(all.bufferBytes) {}
 
@@ -94,11 +94,11 @@ struct Quota {
    EntryList<&Entry::byQuota> unread;  // answers that are still there, the oldest first
 };
 
-// The numbers that a guest may still give to new entries. It gets them in advance, which spares each call a
-// round trip, and can use each once.
+// The numbers that a guest may still use for new entries, each once. It gets them in advance, which spares
+// each call a round trip.
 class Leases {
 public:
-   static constexpr long long WEIGHT = 200;  // bytes of a range, which the quota pays
+   static constexpr long long WEIGHT = 200;  // bytes that a range counts in the quota
 
    explicit Leases(Quota* quota) : _quota(quota) {}
    void Add(Number first);
@@ -119,13 +119,13 @@ struct Member {
    bool IsGuest() const { return quota != nullptr; }
 
    const Identity identity;
-   Quota* const quota;                    // a guest's
-   const Number key;                      // a guest's, for its lines
+   Quota* const quota;                    // null unless it is a guest
+   const Number key;                      // with which a guest's lines join it
    Number connection = 0;                 // the latest
-   std::atomic<bool> isConnected{false};  // that one's node is there
+   std::atomic<bool> isConnected{false};  // the node of that connection is there
    bool hasLeft = false;
 
-   long long bufferBytes = 0;  // of its connection and lines; the quota's Buffers guard it
+   long long bufferBytes = 0;  // of its connection and lines; guarded by the lock of the quota's Buffers
 
    // Of a guest, until it leaves.
    std::shared_ptr<Channel> channel;

@@ -33,7 +33,7 @@ void AppendText(std::string_view text, std::string& out) {
    out += text;
 }
 
-// Once the bytes have broken the form, it gives zeros and empty texts.
+// After bytes that break the form it gives only zeros and empty texts.
 class MessageReader {
 public:
    explicit MessageReader(std::string_view bytes) : _rest(bytes) {}

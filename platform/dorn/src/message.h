@@ -1,10 +1,11 @@
 #pragma once
 
-// What goes over the socket. A guest (remote_db.cpp) asks, and the tree's process (HomeTree::Answer) replies
-// to each request, in their order; between the replies it tells what others have changed.
+// What goes over the socket. A guest (remote_db.cpp) sends requests, and the tree's process
+// (HomeTree::Answer) replies to each, in their order. Between the replies it tells the guest what others have
+// changed.
 //
-// Blocking calls have lines of their own (line.h). There a guest sends each call as a POST, and gets its
-// entry's updates. The last one has the answer, and removes the entry.
+// Blocking calls have further sockets, called lines (line.h). There a guest sends each call as a POST, and
+// gets the updates of the call's entry. The last update brings the answer and removes the entry.
 //
 // Every message has one form. Numbers have fixed widths, the low byte first:
 //
@@ -21,20 +22,20 @@ namespace Dorn {
 const Number PROTOCOL_VERSION = 2;
 const std::size_t LENGTH_SIZE = 4;
 const std::size_t MOST_MESSAGE_SIZE = 64 << 20;
-const std::size_t MOST_CHANGES = 1 << 18;  // short ones take more memory than bytes on the socket
+const std::size_t MOST_CHANGES = 1 << 18;  // a short change takes more memory than bytes on the socket
 const unsigned LEASE_SIZE = 1 << 16;
 inline constexpr std::string_view ANY_ARRAY = "/";
 
 struct Message {
    enum Type : std::uint8_t {
-      // Requests. Each gives a guest whose connection node was removed a new one.
+      // Requests. A guest whose connection node was removed gets a new one with each.
       HELLO = 1,  // `number` is the version; the reply's `text` is the user, and its `number` a key for JOIN
-      // `text` is an array that must be served, or ANY_ARRAY; the reply's `number` is the first of LEASE_SIZE
-      // for new entries, wherever they are made
+      // `text` is an array that must be served, or ANY_ARRAY. The reply's `number` is the first of LEASE_SIZE
+      // numbers for new entries, in any array
       LEASE = 2,
-      COMMIT = 3,  // the reply's `number` is the author, and the guest repeats its changes itself
+      COMMIT = 3,  // the reply's `number` is the author; the guest repeats the changes in its replica itself
       FOLLOW = 4,  // the reply holds the keep-alive values, and updates tell of them from then on
-      SYNC = 5,    // only asks for a reply
+      SYNC = 5,    // asks for a reply and nothing else
       // From the tree's process.
       REPLY = 6,
       UPDATE = 7,    // one commit, as far as the guest may see it; with a `result`, the end of a refused POST
@@ -55,7 +56,7 @@ bool FitInMessage(const Changes& changes);
 std::uint64_t GetMessageSize(const Message& message);
 void AppendMessage(const Message& message, std::string& out);
 
-// The size of the message that `bytes` begin with, of which there are LENGTH_SIZE at least.
+// The size of the message that `bytes` begin with. There must be at least LENGTH_SIZE of them.
 std::uint64_t PeekMessageSize(std::string_view bytes);
 // False when the bytes are not exactly one message whose paths are plain.
 bool ReadMessage(std::string_view bytes, Message& out);

@@ -30,7 +30,7 @@ int ResolveByNames(std::string plain, std::string_view rest, std::string& out) {
    }
    if (plain.size() >= DORN_PATH_SIZE)
       return DORN_PATH_TOO_LONG;
-   out.assign(plain);  // in the room that it has: going back to an earlier path never fails
+   out.assign(plain);  // needs no memory for a path that `out` has held before: going back to it never fails
    return 0;
 }
 
@@ -114,7 +114,7 @@ bool HasWildcard(std::string_view pattern) {
 }
 
 bool Matches(std::string_view path, std::string_view pattern) {
-   // Every change is held against every pattern, and most differ in the last letter already.
+   // Every change is compared with every pattern. Most differ in the last letter already.
    if (path.size() > 1 && pattern.size() > 1) {
       const char last = pattern[pattern.size() - 2];
       if (last != '#' && last != path[path.size() - 2])

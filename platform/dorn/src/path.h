@@ -1,7 +1,7 @@
 #pragma once
 
-// Paths in their one plain form: absolute, without empty names, "." or "..", with "/" at the end, and short
-// enough for the callers' buffers. All but Resolve and IsPlainPath expect that form.
+// Paths, each in its one plain form: absolute, without empty names, "." or "..", with "/" at the end, and
+// short enough for the callers' buffers. All functions but Resolve and IsPlainPath expect that form.
 
 #include <cstdint>
 #include <string>

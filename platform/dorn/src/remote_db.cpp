@@ -1,5 +1,6 @@
-// A guest's side of the socket; sharing.cpp has the other. The guest reads in its Replica, and asks the
-// tree's process only to commit, and now and then for numbers. What belongs to calls it only sends.
+// A guest's side of the socket; sharing.cpp has the other. The guest reads in its Replica. It waits for the
+// tree's process only when it commits, and now and then for new numbers. The changes of a call are sent
+// without waiting.
 
 #include <deque>
 #include <set>
@@ -19,18 +20,18 @@ const long long REPLY_TIMEOUT = 10 * 1000000;
 const long long MOST_UNSENT = 2 * MOST_MESSAGE_SIZE;
 const int MOST_LINES = 64;
 const long long JOIN_TIMEOUT = 1000000;
-const long long LINE_PAUSE = 1000000;  // after one was refused
+const long long LINE_PAUSE = 1000000;  // after a line was refused
 
-// One connection, from its start to its loss. A reply takes effect where it is received, and so in its order
-// among the updates.
+// One connection, from its start to its loss. A reply takes effect as soon as it is received, and so in its
+// order among the updates.
 //
-// All threads of the pool may wait for what it receives, so it does without them.
+// It works without the thread pool, since all threads of the pool may be waiting for what it receives.
 class Link : public Channel {
 public:
    Link(FileDescriptor socket, std::shared_ptr<Replica> replica)
       : Channel(std::move(socket), ON_LOOP), _replica(std::move(replica)) {}
 
-   // Gives the reply's result, DORN_TREE_GONE when none comes.
+   // Gives the result in the reply, or DORN_TREE_GONE when none comes.
    int Ask(Message request, long long timeout = -1) {
       std::unique_lock<BriefMutex> lock(_lock);
       if (_isLost)
@@ -41,8 +42,8 @@ public:
       return question->Wait(Deadline::ForTimeout(timeout)).value_or(DORN_TREE_GONE);
    }
 
-   // Lets changes take effect here before they are sent. Under the lock, or what is made after the end would
-   // stay for ever. False when they must not be sent.
+   // Makes the changes here before they are sent. False when they must not be sent. It holds the lock, since
+   // an entry that is made here after the connection's end would stay for ever.
    bool Anticipate(const Changes& changes) {
       const std::lock_guard<BriefMutex> lock(_lock);
       if (_isLost || HasStaleEntryNoLock(changes))
@@ -51,7 +52,7 @@ public:
       return true;
    }
 
-   // Never waits, so it refuses what a process that stands still would let pile up here.
+   // Never waits. When the tree's process reads nothing and too much has piled up here, it refuses.
    int Post(Changes changes) {
       if (_bufferBytes > MOST_UNSENT || !Anticipate(changes))
          return DORN_TREE_GONE;
@@ -60,7 +61,8 @@ public:
       return 0;
    }
 
-   // A line for one call. Null when there are enough, or no more to be had, and callers share this socket.
+   // A line for one call. Null when there are enough lines already, or no further one can be had. Calls then
+   // share this socket.
    std::unique_ptr<Line> TakeLine(const std::string& socketPath, const Deadline& deadline) {
       std::unique_lock<BriefMutex> lock(_lock);
       if (!_idleLines.empty()) {
@@ -79,7 +81,8 @@ public:
       _idleLines.push_back(std::move(line));
    }
 
-   // Numbers for the first calls come along, so that those need not wait for them. False when nobody answers.
+   // Also asks for the first numbers, so that the first calls needn't wait for them. False when nobody
+   // answers.
    bool Greet() {
       std::unique_lock<BriefMutex> lock(_lock);
       AskNoLock({Message::HELLO, 0, PROTOCOL_VERSION});
@@ -122,7 +125,7 @@ private:
       Message request;
    };
 
-   // Either process may have no file to spare, or the other no thread.
+   // It may fail: either process may have no file to spare, or the other one no thread.
    std::unique_ptr<Line> OpenLine(const std::string& socketPath, Number key, const Deadline& deadline) {
       try {
          FileDescriptor socket = OpenUnixSocket();
@@ -152,8 +155,8 @@ private:
       return false;
    }
 
-   // With the first number of the last lease goes the request for the next one, so that nobody has to wait
-   // for that.
+   // Whoever takes the first number of the last lease also asks for the next lease, so that nobody has to
+   // wait for it.
    bool TakeNumber(const std::string& array, bool isAsync, Number& number) {
       std::unique_lock<BriefMutex> lock(_lock);
       if (_leases.empty() || (!isAsync && _served.count(array) == 0))
@@ -236,7 +239,7 @@ private:
    std::atomic<bool> _followsKeepAlives{false};
    std::atomic<int> _lineCount{0};
    std::atomic<long long> _nextLineTime{0};
-   std::mutex _leaseLock;       // one thread asks for numbers, for all
+   std::mutex _leaseLock;       // held by the thread that asks for numbers, for all others too
    long long _lastSilence = 0;  // guarded by _leaseLock
 
    BriefMutex _lock;                                  // guards all that follows
@@ -286,7 +289,7 @@ public:
       return link ? link->Post(std::move(changes)) : Commit(std::move(changes));
    }
 
-   // The replica has only the bare entry, so that others can find the call and end it.
+   // The replica gets only the empty entry, so that other threads can find the call and end it.
    std::optional<int> Call(Changes changes, Waiter& waiter, const Deadline& deadline,
                            Changes& answer) override {
       const std::shared_ptr<Link> link = FindLinkToPost(changes);
@@ -338,7 +341,7 @@ private:
       return link;
    }
 
-   // Signs the changes too. Null when they need a reply.
+   // Also writes the author into the changes. Null when they need a reply.
    std::shared_ptr<Link> FindLinkToPost(Changes& changes) {
       const Number connection = _replica->GetConnection();
       for (Change& change : changes)
@@ -346,14 +349,15 @@ private:
       return connection && FitInMessage(changes) ? LoadLink() : nullptr;
    }
 
-   // Gives a link that was alive just now. `isCurrent` says whether its news are in the replica.
+   // Gives a link that was alive just now. `isCurrent` says whether all that it has received is in the
+   // replica.
    bool FindLink(std::shared_ptr<Link>& link, bool& isCurrent) {
       link = LoadLink();
       isCurrent = link && link->CatchUp();
       return link && (!link->HasEnded() || Reconnect(link));
    }
 
-   // The same once they are.
+   // The same, but waits until it is.
    int GetLink(std::shared_ptr<Link>& link) {
       bool isCurrent;
       if (!FindLink(link, isCurrent))
@@ -363,7 +367,7 @@ private:
       return isCurrent && _replica->GetConnection() ? 0 : link->Ask({Message::SYNC});
    }
 
-   // Threads that have waited for another's attempt share its failure: it may have taken seconds.
+   // A thread that has waited for another's attempt shares its failure: the attempt may have taken seconds.
    bool Reconnect(std::shared_ptr<Link>& link) {
       const long long arrival = System::GetMonotonicTime();
       const std::lock_guard<std::mutex> lock(_connectLock);

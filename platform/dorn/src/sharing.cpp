@@ -1,5 +1,5 @@
 // The socket in the tree's process; remote_db.cpp has the other side. Nothing that comes through it is
-// trusted: the kernel says which user a guest belongs to, and HomeTree what it may do.
+// trusted: the kernel says which user a guest is, and HomeTree what it may do.
 
 #include <fcntl.h>
 #include <pwd.h>
@@ -25,7 +25,7 @@ namespace {
 
 const mode_t OWNER_ONLY = 0600;
 const long long ACCEPT_PAUSE = 100000;  // microseconds, while the process has no file to spare
-const int LEFT_FILES = 8;               // which the look-up of a name needs; the HTTP server leaves more
+const int LEFT_FILES = 8;               // for looking up a user's name; the HTTP server leaves more
 const long long LOCK_PAUSE = 1000;
 const long long LONGEST_LOCK = 1000000;
 const char* const REFUSAL = "Dorn cannot take a connection: %1";
@@ -33,7 +33,7 @@ const char* const REFUSAL = "Dorn cannot take a connection: %1";
 // The errors of getpwuid_r after which the user may have a name all the same.
 const int UNANSWERED[] = {EAGAIN, EINTR, EIO, EMFILE, ENFILE, ENOMEM};
 
-// No name can be mistaken for a number here: none begins with "#".
+// Gives "#" and the number when the user has no name. No real name begins with "#".
 std::string GetUserName(uid_t user) {
    passwd record;
    passwd* found = nullptr;
@@ -47,15 +47,15 @@ std::string GetUserName(uid_t user) {
    return found ? found->pw_name : "#" + std::to_string(user);
 }
 
-// Of all users. The other half of the files is left to the rest of the process.
+// For all users together. The other half of the files is left to the rest of the process.
 long long GetMostSockets() {
    rlimit files = {1024, 1024};
    getrlimit(RLIMIT_NOFILE, &files);
    return std::min<rlim_t>(files.rlim_cur / 2, 32768);
 }
 
-// Until the result is closed, other hosts that take a socket's path in its folder wait. Not for ever:
-// whoever may read the folder can lock it too.
+// As long as the result is open, other hosts that want to take a path in the socket's folder wait. But not
+// for ever, since any process that may read the folder can lock it too.
 FileDescriptor LockFolder(const std::string& path) {
    const std::string folder = path.substr(0, path.rfind('/') + 1);
    FileDescriptor lock(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -65,11 +65,12 @@ FileDescriptor LockFolder(const std::string& path) {
    return lock;
 }
 
-// A file that is the socket's, for as long as this lives.
+// The socket's file. It goes with this object.
 class SocketFile {
 public:
    SocketFile(int socket, const std::string& path) : _path(path) {
-      // Or two hosts that start together take each other's socket for a leftover, since neither listens yet.
+      // Without the lock, two hosts that start together would each take the other's socket for a leftover,
+      // since neither listens yet.
       const FileDescriptor lock = LockFolder(path);
       fchmod(socket, OWNER_ONLY);  // the file is made with this mode
       int error = BindUnixSocket(socket, path);
@@ -91,7 +92,7 @@ public:
    // Asks for the process, since Origin (base/origin.h) doesn't notice children that were made by clone().
    bool IsForked() const { return getpid() != _process; }
 
-   // Another may have taken the path meanwhile.
+   // Another host may have taken the path meanwhile.
    ~SocketFile() {
       struct stat file;
       if (IsForked())
@@ -123,7 +124,7 @@ private:
    struct stat _file;
 };
 
-// Takes guests in until it is closed, and then hangs up on them.
+// Lets guests in until it is closed, and then hangs up on all of them.
 class Door : public std::enable_shared_from_this<Door> {
 public:
    Door(HomeTree& tree, const std::string& path, FileDescriptor socket)
@@ -159,7 +160,7 @@ public:
    }
 
 private:
-   // The name may take long to find. A line does without.
+   // It may take long to find the user's name. A line doesn't need it.
    void Prepare(int socket) override {
       char opening[LENGTH_SIZE + 1];
       if (_identity || _isLine ||
@@ -192,7 +193,7 @@ private:
       if (_member)
          return false;
       _isLine = true;
-      // Idle lines stay, so they leave room for the user's further processes.
+      // Lines stay open while they are idle, so they must leave room for further processes of the user.
       if (_quota.sockets.Allows(0, GetMostSockets(), 2))
          _member = _tree.FindGuest(key, _quota);
       if (!_member)
@@ -263,7 +264,7 @@ void Door::Close() {
    _isClosed = true;
    const auto guests = std::exchange(_guests, {});
    lock.unlock();
-   shutdown(_watcher.GetSocket(), SHUT_RDWR);  // ends the wait, which holds the door
+   shutdown(_watcher.GetSocket(), SHUT_RDWR);  // ends the wait for guests, which holds the door
    for (const std::shared_ptr<Channel>& guest : guests)
       guest->Close();
 }
@@ -275,8 +276,8 @@ public:
         _door(std::make_shared<Door>(tree, path, std::move(socket))) {
       _door->AwaitGuest();
    }
-   // The file goes while the socket still holds it: later its number could be that of a successor's. In a
-   // forked child both are the parent's.
+   // The file goes first, while the socket is still open: later, a successor's file could have the same
+   // inode. In a forked child both belong to the parent.
    ~Sharing() override {
       if (_file->IsForked())
          return;

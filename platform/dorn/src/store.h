@@ -1,12 +1,12 @@
 #pragma once
 
-// The nodes of a tree. It knows neither locks nor listeners nor rights: see Tree and HomeTree.
+// The nodes of a tree. It knows no locks, listeners or rights: see Tree and HomeTree for those.
 //
-// Entries are what comes and goes, so each keeps the nodes below it; all other nodes are "loose". What must
-// stay true:
+// Entries come and go, so each keeps the nodes below it. All other nodes are called "loose". What must stay
+// true:
 //
-// - A path in which an entry was once made is an array for ever. A number in it that has no entry stands for
-//   one that was removed, and that needs no trace of its own.
+// - A path in which an entry was once made is an array for ever. A number there that has no entry stands for
+//   an entry that was removed. So removed entries leave no trace of their own.
 // - No array lies inside an entry.
 
 #include <map>
@@ -42,7 +42,7 @@ struct Entry {
    // The rest is the HomeTree's.
    std::size_t charge = 0;   // what the publisher's quota pays for it: the most that `size` ever was
    bool isAnswered = false;  // the tree's own process has set its status
-   bool hasLine = false;     // the guest's thread waits there for the answer, with which the entry goes
+   bool hasLine = false;     // a thread of the guest awaits the answer at `line`; the entry goes with it
    std::weak_ptr<Channel> line;
    long long toldAt = 0;  // how much the owner's channel had queued when it was last told of the entry
    long long expiry = 0;
@@ -79,7 +79,7 @@ public:
    Changes ListKeepAlives() const;  // their defaults and values
 
    void AddArray(std::string_view path);
-   // Null when the path is no new entry's. A connection's entry comes with its nodes.
+   // Null when no new entry can be made there. The entry of a connection comes with its nodes.
    Entry* AddEntry(const std::string& path, Number publisher);
    void Set(const Place& place, const Node& node) { Put(place, MakeNode(place, node)); }
    // The same in two steps, of which only the first needs memory.
@@ -99,7 +99,7 @@ private:
    Nodes _loose;
    ByPath<Array> _arrays;
    ByPath<Text> _defaults;
-   Entry* _recent = nullptr;  // the next path mostly lies in it too
+   Entry* _recent = nullptr;  // the next path mostly lies in the same entry
 };
 
 // The part of a map by paths that lies at or below `top`, for a loop.

@@ -55,14 +55,15 @@ void Tree::RemoveWatch(const std::shared_ptr<Watch>& watch) {
    _listeners.RemoveWatch(watch);
 }
 
-// The change itself goes last, when nothing can fail any more: whoever watches must not miss it.
+// The change itself is made last, when nothing can fail any more: those that watch must not miss it.
 void Tree::Set(const Store::Place& place, const Change& change, Aftermath& aftermath) {
    Nodes::node_type node = Store::MakeNode(place, {change.text, change.author});
    _listeners.NoteSet(change.path, *change.text, !_store.Find(place), aftermath);
    _store.Put(place, std::move(node));
 }
 
-// Gives the entry, emptied, when the place is a whole one. That goes last, when nothing can fail any more.
+// Gives the entry, emptied, when the place is a whole entry. The entry is taken out last, when nothing can
+// fail any more.
 std::unique_ptr<Entry> Tree::Remove(const Store::Place& place, const std::string& path, int result,
                                     Aftermath& aftermath) {
    const bool isWhole = place.IsWholeEntry();

@@ -2,9 +2,9 @@
 
 // Nodes and their listeners under one lock: all that it takes to read, watch and wait.
 //
-// There are two kinds. The HomeTree is the real one. A process that reaches it through a socket may see next
-// to nothing but its own entries, so it keeps a Replica of those, which the home tree keeps up to date: there
-// too reads, waits and notices need no other process.
+// There are two kinds. The HomeTree is the real one. A process that reaches it through a socket may see
+// little more than its own entries. It keeps a Replica of those, which the home tree keeps up to date. So
+// there too, reads, waits and notices need no other process.
 
 #include "listeners.h"
 #include "threads/brief_mutex.h"
@@ -16,7 +16,7 @@ class Tree {
 public:
    virtual ~Tree() = default;
 
-   Node Read(std::string_view path);  // without a text when unset
+   Node Read(std::string_view path);  // has no text when unset
    Text ReadDefault(std::string_view path);
    Number GetPublisher(std::string_view path);  // 0 when it lies in no entry
    std::string FindNextChild(std::string_view parent, std::string_view name);
@@ -43,10 +43,10 @@ protected:
 
 class Replica : public Tree {
 public:
-   // Repeats what the home tree has done, or is about to do. What was so before does not give notices.
-   // `result` is why entries were removed.
+   // Repeats what the home tree has done, or is about to do. Without `isNews` there are no notices: it was so
+   // before. `result` is why entries were removed.
    void Repeat(const Changes& changes, bool isNews, int result = 0);
-   // The home tree has gone, and all that was in it.
+   // The home tree is gone, and so is all that was in it.
    void Lose();
 
    Number GetConnection() const { return _connection; }  // 0 while its node is not there

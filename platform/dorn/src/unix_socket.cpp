@@ -16,7 +16,7 @@ template<class Call>
 int CallWithAddress(Call call, int socket, const std::string& path) {
    sockaddr_un address = {AF_UNIX, {}};
    if (path.empty() || path.find('\0') != std::string::npos)
-      return EINVAL;  // it would name a socket without a file, and so without a mode
+      return EINVAL;  // such a socket would have no file, and so no mode that keeps others out
    if (path.size() >= sizeof address.sun_path)
       return ENAMETOOLONG;
    path.copy(address.sun_path, path.size());
@@ -40,7 +40,7 @@ int BindUnixSocket(int socket, const std::string& path) {
 }
 
 int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadline) {
-   // 0 would be no limit.
+   // A timeout of 0 would mean none.
    const long long rest = std::min(std::max(deadline.GetRest(), 1LL), Deadline::LONGEST_SLEEP);
    const timeval timeout = {static_cast<time_t>(rest / 1000000), static_cast<suseconds_t>(rest % 1000000)};
    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &timeout, sizeof timeout);

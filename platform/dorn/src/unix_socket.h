@@ -20,19 +20,20 @@ FileDescriptor OpenUnixSocket(int flags = 0);
 int BindUnixSocket(int socket, const std::string& path);
 int ConnectUnixSocket(int socket, const std::string& path, const Deadline& deadline);
 
-// Tells when a socket is ready, on an event loop. It owns the socket, which may be read and written at any
-// time without waiting. The loop watches it from the first wish to be told. Throws InvalidStateException in a
-// forked child, which has no loop.
+// Tells on an event loop when a socket is ready. It owns the socket, which may be read and written at any
+// time without waiting. The loop watches the socket from the first call of WhenReadable or WhenWritable on.
+// Throws InvalidStateException in a forked child, which has no loop.
 class SocketWatcher {
 public:
    explicit SocketWatcher(FileDescriptor socket);
    ~SocketWatcher();
 
    int GetSocket() const { return _socket.Get(); }
-   // Each calls once, also when the socket has failed or was shut down.
+   // Each calls `ready` once, also when the socket has failed or was shut down.
    void WhenReadable(std::function<void()> ready);
    void WhenWritable(std::function<void()> ready);
-   // Until the next wish the loop does not wake for the socket. What was wished before is called now.
+   // Until the next call of these two, the loop doesn't wake for the socket. Calls that are still due are
+   // made now.
    void LeaveLoop();
 
 private:

@@ -22,7 +22,7 @@ public:
    }
    ~Notices() { registry->UnregisterCallback(_pattern); }
 
-   // Those since the last time, once there are `count` of them.
+   // The notices since the last time, once there are that many.
    std::vector<std::string> Take(std::size_t count = 1) {
       Eventually([&] {
          const std::lock_guard<std::mutex> lock(_kept->lock);

@@ -8,7 +8,7 @@
 
 namespace {
 
-// How many of the next allocations of the platform's threads succeed, and how many fail after that.
+// Of the allocations that the platform's threads make, first `successes` succeed, and then `failures` fail.
 std::atomic<int> successes{0};
 std::atomic<int> failures{0};
 thread_local bool isSpared = false;

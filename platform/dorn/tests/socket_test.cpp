@@ -34,7 +34,7 @@ std::atomic<int> lookUpError{0};
 
 }  // namespace
 
-// Stands between the library and the system, where names may come slowly.
+// Takes the place of the system's function, so that a test can make names come slowly.
 extern "C" __attribute__((visibility("default"))) int getpwuid_r(uid_t user, passwd* record, char* buffer,
                                                                  std::size_t size, passwd** found) {
    const int number = ++lookUps;
@@ -193,7 +193,7 @@ TEST_F(Socket, AForkedChildConnectsToNoTreeAndTellsNobodyOfItsOwn) {
    EXPECT_EQ(Read(client, entry + "progress"), "<unset>");
 }
 
-// All threads of the pool may wait for a reply, or for another thread that does.
+// All threads of the pool may be waiting for a reply, or for a thread that waits for one.
 TEST_F(Socket, AGuestReadsWithoutThePool) {
    const Ref<DornSvc> guest = ConnectAsGuest(tree);
    const DornContext client(guest->GetDb());

@@ -2,9 +2,9 @@
 
 // Connections to a Dorn tree (dorn/dorn.h), from its own process and from others on the machine.
 //
-// Any thread may use everything here. Callbacks are work items of the pool: none runs inside the call that
-// caused it, several run at once, and what they throw is logged. Nothing that ends things waits for a
-// callback that is running.
+// Any thread may use everything here. Callbacks run in the thread pool, never inside the call that caused
+// them. Several may run at the same time. What they throw is logged. To unregister a callback, or to end a
+// connection, never waits for a callback that is running.
 
 #include <string>
 #include <typeinfo>
@@ -19,13 +19,13 @@ namespace Dorn {
 
 class DornCallbackRegistry : public virtual Object {
 public:
-   // With NEW_ONLY the callback hears only of nodes that were unset. The other two are for the reader: the
-   // pattern itself tells which it is.
+   // With NEW_ONLY the callback hears only of nodes that were unset before. The other two have the same
+   // effect: they only show the reader which kind of pattern it is.
    enum Mode { ONE_PATH = 0, PATTERN = 2, NEW_ONLY = 3 };
 
-   // The callback gets one notice for each commit: the matching changes in their order, which live as long as
-   // the call. It is held until it is unregistered, or replaced by another for the same pattern. One for a
-   // single path is also told when the entry around that path is removed before the node was set.
+   // The callback gets one notice for each commit: the matching changes, in their order. They live as long as
+   // the call. A callback is held until it is unregistered, or replaced by another for the same pattern. One
+   // for a single path is also told when that node's entry is removed before the node was set.
    virtual void RegisterCallback(const std::string& pattern, int mode,
                                  const Functor<void, DornUpdateInfo*>& callback) = 0;
    virtual void UnregisterCallback(const std::string& pattern) = 0;
@@ -40,19 +40,19 @@ public:
    virtual DornDb* GetDb() = 0;
    virtual void GetCallbackRegistry(Ref<DornCallbackRegistry>& out) = 0;  // a new one each time
 
-   // Describes the connection of that path, or this one when the path is no connection's. `first` of the kind
-   // `Sentrin::SentrinBindingInfo` is the user; a connection through a socket also has a pair of
-   // `System::NamedPipeBindingInfo`. What there is not is null.
+   // Describes the connection of that path, or this one when the path is no connection's. For the kind
+   // `Sentrin::SentrinBindingInfo`, `first` is the user. For `System::NamedPipeBindingInfo`, a connection
+   // through a socket has both. What doesn't exist is null.
    virtual void GetBindingInfo(const std::string& path, const std::type_info& kind,
                                Ref<System::BindingInfo>& first, Ref<System::BindingInfo>& second) = 0;
 
-   // A server says that it began and ended to serve a connection. These trees need not know.
+   // With these a server says that it begins or ends to serve a connection. These trees don't need to know.
    virtual void NoteConnection(const std::string& connection) = 0;
    virtual void CloseConnection(const std::string& connection) = 0;
 };
 
 // Connects to this process's tree of that name, which is made on first use and stays. The connection may read
-// and write everything. `userName` is whom it stands for, "" for nobody.
+// and write everything. `userName` is the user that it stands for, "" for none.
 void CreateDornSvc(const std::string& tree, const std::string& userName, Ref<DornSvc>& out);
 
 // Lets other processes use the tree through a Unix socket, as long as `out` is held. Only this process's own
@@ -74,9 +74,10 @@ void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<O
 
 // Connects to a tree that another process shares, of 32 or 64 bits. Throws Exception when nobody answers.
 //
-// The kernel says which user the connection has; one without a name is called "#" and its number. It sees and
-// writes the entries that it made, the "cmd/keepalive" values and its own connection node. All else is unset
-// to it, and committing a write there gives DORN_NOT_ALLOWED. A transaction takes at most 64 MB.
+// The kernel says which user the connection has; one without a name is called "#" and its number. The
+// connection sees and writes the entries that it made, the "cmd/keepalive" values and its own connection
+// node. All else is unset to it, and committing a write there gives DORN_NOT_ALLOWED. A transaction takes at
+// most 64 MB.
 //
 // When the tree's process ends, functions and waits give DORN_TREE_GONE, and each callback for a single path
 // gets a record DORN_REMOVED. The next operation connects again, as a new connection; callbacks stay. In a
