@@ -66,10 +66,10 @@ void CreateDornSvc(const std::string& tree, const std::string& userName, Ref<Dor
 // The entries of one user's processes take at most 256 MB here, and their messages under way as much again
 // (setting "dorn/maxUserMB"). A commit beyond that gives DORN_NOT_ALLOWED; but answers that were sent and are
 // still there give way first, the oldest before the others. All users together take at most twice as much,
-// and half of the files that this process may open. Of each, no user gets more than is left to all others.
+// and half of the files that this process may open. Of each, no user gets more than is left to the others.
 //
-// When a user's messages under way find no room, processes that haven't read for five seconds are hung up on;
-// if there is none, the one for which most is kept.
+// A process that has read nothing for five seconds is hung up on when others of its user need the room. Where
+// messages under way leave none, so is the process that has most of them.
 void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<Object>& out);
 
 // Connects to a tree that another process shares, of 32 or 64 bits. Throws Exception when nobody answers.
@@ -79,10 +79,11 @@ void ShareDornTree(const std::string& tree, const std::string& socketPath, Ref<O
 // node. All else is unset to it, and committing a write there gives DORN_NOT_ALLOWED. A transaction takes at
 // most 64 MB.
 //
-// When the tree's process ends, functions and waits give DORN_TREE_GONE, and each callback for a single path
-// gets a record DORN_REMOVED. The next operation connects again, as a new connection; callbacks stay. In a
-// forked child all gives DORN_TREE_GONE, and the parent's connection is left alone. A child makes connections
-// of its own only if its parent had neither one nor a service: else this throws InvalidStateException.
+// When the tree's process ends or hangs up, functions and waits give DORN_TREE_GONE, and each callback for a
+// single path gets a record DORN_REMOVED. The next operation connects again, as a new connection; callbacks
+// stay. In a forked child all gives DORN_TREE_GONE, and the parent's connection is left alone. A child makes
+// connections of its own only if its parent had neither one nor a service: else this throws
+// InvalidStateException.
 void ConnectDornSvc(const std::string& socketPath, Ref<DornSvc>& out);
 
 }  // namespace Dorn
