@@ -227,6 +227,13 @@ TEST(SoapValue, ItemsOfAnArrayAmongAnysGoByTheirType) {
    }
 }
 
+TEST(SoapValue, EmptyArraysAmongAnysStay) {
+   const Ref<Store::Arrays> value = new Store::Arrays();
+   value->SetAnything(Tavor::NewDataArray<Any>(new Tavor::Array<int>(), new Tavor::DataArray<Store::Box>()));
+   for (auto pass : {PassByStream, PassByDocument})
+      EXPECT_TRUE(value->_IsEqual(pass(value), false));
+}
+
 TEST(SoapValue, BytesThatXmlCannotCarrySpoilNothingElse) {
    const std::string large(20000, 'x');
    const std::pair<std::string, std::string> cases[] = {

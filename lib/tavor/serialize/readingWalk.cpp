@@ -210,7 +210,7 @@ private:
    void ReadArray(Field* field, ArrayType* type, Lumarin::Ref<Any>& result) {
       int count = _visitor->BeginArray(field);
       // Where the type is known without it, an empty array is no value.
-      bool isTyped = field != nullptr && field->_field != nullptr &&
+      bool isTyped = field != nullptr && field->_field != nullptr && field->_arrayIndex < 0 &&
                      field->_field->GetType()->GetKind() != Type::KIND_ANY;
       if (count <= 0 && isTyped)
          result = nullptr;
