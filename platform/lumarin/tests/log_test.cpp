@@ -1,6 +1,10 @@
 #include <lumarin/log.h>
 
+#include <atomic>
 #include <thread>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -87,6 +91,34 @@ TEST(Log, TracesThatWaitTakeLittleMemory) {
 TEST(Log, NeverThrows) {
    SetLogSink([](auto&&...) { throw 1; });
    EXPECT_NO_THROW(LUMARIN_LOG(GetDefaultLogger(), Logger::Error, "message"));
+   SetLogSink({});
+}
+
+// One of the threads that stay behind may be about to write.
+TEST(Log, AForkedChildCanWriteToTheSink) {
+   SetLogSink([](auto&&...) {});
+   const std::vector<std::string> heap(1000, std::string(65000, 'x'));  // to copy it takes a while
+   std::atomic<bool> isOver{false};
+   std::vector<std::thread> threads;
+   for (int i = 0; i < 4; ++i)
+      threads.emplace_back([&] {
+         while (!isOver)
+            LUMARIN_LOG(GetDefaultLogger(), Logger::Info, "parent");
+      });
+   int status = 0;
+   for (int i = 0; i < 20 && status == 0; ++i) {
+      const pid_t child = fork();
+      if (child == 0) {
+         alarm(20);
+         LUMARIN_LOG(GetDefaultLogger(), Logger::Info, "child");
+         _exit(0);
+      }
+      waitpid(child, &status, 0);
+   }
+   EXPECT_EQ(status, 0);
+   isOver = true;
+   for (std::thread& thread : threads)
+      thread.join();
    SetLogSink({});
 }
 

@@ -2,6 +2,8 @@
 
 #include <mutex>
 
+#include <pthread.h>
+
 #include <lumarin/lasting.h>
 
 #include "base/foreign_call.h"
@@ -26,6 +28,11 @@ struct SinkSlot {
    std::mutex lock;
    Ref<InstalledSink> sink;  // guarded by lock; null for standard error
 };
+
+// If another thread holds the lock during a fork, nobody releases it in the child. So the child gets a new
+// one. This is registered while the library loads, to run before the host's own fork handlers: they may log.
+SinkSlot& loadedSlot = GetLasting<SinkSlot>();
+const int isRegistered = pthread_atfork(nullptr, nullptr, [] { new (&loadedSlot.lock) std::mutex; });
 
 Ref<InstalledSink> GetSink() {
    SinkSlot& slot = GetLasting<SinkSlot>();
