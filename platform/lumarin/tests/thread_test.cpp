@@ -4,6 +4,8 @@
 #include <atomic>
 #include <csignal>
 #include <ctime>
+#include <fstream>
+#include <iostream>
 #include <limits>
 #include <memory>
 #include <thread>
@@ -445,6 +447,47 @@ TEST(ExitDeathTest, EndsAForkedChildThatWaitsForAThreadOfItsParent) {
    EXPECT_EXIT(waitInExitHandler(), testing::ExitedWithCode(3), "");
    EXPECT_EXIT(waitInObjectOfThread(), testing::ExitedWithCode(EXIT_FAILURE), "");
 }
+
+TEST(ExitDeathTest, WritesTheFilesOfAForkedChildWhoseExitHandlersWait) {
+   static const std::string PATH = testing::TempDir() + "forked_child";
+   const std::function<void()> writings[] = {
+      [] { std::fputs("written", std::fopen(PATH.c_str(), "w")); },
+      [] {
+         EXPECT_TRUE(std::freopen(PATH.c_str(), "w", stdout));
+         std::ios::sync_with_stdio(false);
+         std::cout << "written";
+      },
+   };
+   for (const std::function<void()>& write : writings) {
+      const auto writeAndExit = [write] {
+         std::atexit([] { GetThisThread()->Sleep(3600 * 1000000LL); });
+         StartPool();
+         EndLikeForkedChild(write);
+      };
+      EXPECT_EXIT(writeAndExit(), testing::ExitedWithCode(3), "");
+      std::string text;
+      std::ifstream(PATH) >> text;
+      EXPECT_EQ(text, "written");
+      std::remove(PATH.c_str());
+   }
+}
+
+#ifndef __SANITIZE_THREAD__  // which lets such a child start no threads
+TEST(ExitDeathTest, AForkedChildGoesOnWithoutTheThreadThatForked) {
+   const auto workOn = [] {
+      std::thread([] {
+         GetThisThread()->Sleep(1500000);
+         _exit(3);
+      }).detach();
+      pthread_exit(nullptr);
+   };
+   const auto forkInThread = [workOn] {
+      StartPool();
+      std::thread([workOn] { EndLikeForkedChild(workOn); }).join();
+   };
+   EXPECT_EXIT(forkInThread(), testing::ExitedWithCode(3), "");
+}
+#endif
 
 // The work would be a copy of the parent's, and read from the parent's connections.
 TEST(ExitDeathTest, AForkedChildDoesNoWorkOfItsParentsPool) {

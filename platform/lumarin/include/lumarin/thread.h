@@ -16,8 +16,8 @@
 //
 // Threads stay behind in a fork, so a forked child has no pool and can't serve. A daemon forks before it
 // first uses the pool, a timer or a service; any other child goes on to exec. One that exits instead leaves
-// its parent's clients, connections and programs alone, and ends within about a second: its exit handlers may
-// wait for a thread that stayed behind.
+// its parent's clients, connections and programs alone. Its exit handlers are cut off after a second, since
+// they may wait for a thread that stayed behind.
 //
 // Durations are microseconds.
 

@@ -5,11 +5,14 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <iostream>
 #include <memory>
 #include <thread>
 #include <utility>
 
 #include <pthread.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "base/deadline.h"
@@ -81,10 +84,15 @@ struct ExitLimit {
       static volatile std::sig_atomic_t status = EXIT_FAILURE;  // until exit() tells the real one
       static volatile pid_t thread;
       thread = gettid();
-      std::fflush(stdout);  // before the second begins: whoever reads it may be slow
+      // Before the second begins, since whoever reads the output may be slow. If std::cout has a buffer of
+      // the host's own, a lost thread may have its lock.
+      if (auto* file = dynamic_cast<std::filebuf*>(std::cout.rdbuf()))
+         file->pubsync();
+      std::fflush(stdout);
       std::signal(SIGALRM, [](int) {
-         if (tgkill(getpid(), thread, 0) == 0)  // else only the thread has ended, not the process
+         if (gettid() == thread)
             _exit(status);
+         tgkill(getpid(), thread, SIGALRM);  // reaches nobody when the thread has ended, but not the process
       });
       sigset_t alarms;
       sigemptyset(&alarms);
@@ -92,6 +100,11 @@ struct ExitLimit {
       pthread_sigmask(SIG_UNBLOCK, &alarms, nullptr);
       alarm(1);
       on_exit([](int wanted, void*) { status = wanted; }, nullptr);
+      // exit() itself writes the other files last, and may not get there. If the child has further threads,
+      // one may wait for input and keep the lock of its file, so these files are left to exit().
+      struct stat threads;
+      if (stat("/proc/self/task", &threads) == 0 && threads.st_nlink == 2 + 1)
+         std::fflush(nullptr);
    }
 };
 
