@@ -145,7 +145,13 @@ TEST_F(HttpSessionTest, ASessionInUseOutlivesAnyFlood) {
    }
 }
 
-// Users have taken all sessions but a hundred, or a few less.
+void AwaitEnd(Request* request) {
+   char byte;
+   while (request->Read(&byte, 1) > 0) {
+   }
+}
+
+// Users have taken all sessions but a hundred, or a few less. The first one's request is still under way.
 class FewSessionsTest : public HttpSessionTest {
 protected:
    FewSessionsTest() {
@@ -161,25 +167,33 @@ protected:
             session->SetAuthData(Ref<User>(new User));
             _users.push_back(session);
          }
+         AwaitEnd(request);
          response->SendStatus(session ? ResponseCode::Ok : ResponseCode::ServiceUnavailable);
       });
-      RawClient user(GetPort());
-      for (int i = 0; i < 99; ++i) {
-         for (int j = 0; j < 100; ++j)
-            user.Send("GET /user HTTP/1.1\r\n\r\n");
-         std::string backAgain;
-         for (int j = 0; j < 100; ++j)
-            backAgain += "GET /user HTTP/1.1\r\n" + TakeCookie(user);
-         user.Send(backAgain);
-         for (int j = 0; j < 100; ++j)
-            user.Receive();
-      }
+      _slow = std::make_unique<RawClient>(GetPort());
+      _slow->Send("GET /user HTTP/1.1\r\n\r\n");
+      _slow->Send("POST /user HTTP/1.1\r\nContent-Length: 2\r\n" + TakeCookie(*_slow) + "a");
+      for (int i = 0; i < 99; ++i)
+         AddUsers(100);
    }
    ~FewSessionsTest() override {
       for (Response* response : _open)
          response->Finish();
       for (Session* session : _users)
          session->CloseSession();
+   }
+
+   // They log in and come back once.
+   void AddUsers(int count) {
+      RawClient user(GetPort());
+      for (int i = 0; i < count; ++i)
+         user.Send("GET /user HTTP/1.1\r\n\r\n");
+      std::string backAgain;
+      for (int i = 0; i < count; ++i)
+         backAgain += "GET /user HTTP/1.1\r\n" + TakeCookie(user);
+      user.Send(backAgain);
+      for (int i = 0; i < count; ++i)
+         user.Receive();
    }
 
    // The rest of a request that comes with the cookie which the last answer has set.
@@ -200,10 +214,25 @@ protected:
    RefVector<Response> _open;
    std::atomic<int> _openCount{0};
    std::vector<std::unique_ptr<RawClient>> _waiting;
+   RefVector<Session> _users;
 
 private:
-   RefVector<Session> _users;
+   std::unique_ptr<RawClient> _slow;
 };
+
+TEST_F(FewSessionsTest, UsersWhoNeverLogOutMakeRoomAfterAMinute) {
+   for (int i = 0; i < 100; ++i)
+      AddUsers(1);
+   EXPECT_EQ(503, Ask(GET_REQUEST).status);
+   SetSessionIdleTimeForTests(60000000);  // so that the minute takes two seconds
+   std::this_thread::sleep_for(std::chrono::milliseconds(2100));
+   for (int i = 0; i < 10; ++i)
+      EXPECT_TRUE(Wait()) << i;
+   EXPECT_TRUE(IsOpen(_users[0]));
+   EXPECT_FALSE(IsOpen(_users[1]));
+   EXPECT_TRUE(IsOpen(_users.back()));
+   SetSessionIdleTimeForTests(0);
+}
 
 // Else they could keep every newcomer out for as long as they like.
 TEST_F(FewSessionsTest, WhoWaitsWithoutALoginMakesRoomForNewcomers) {
@@ -241,9 +270,7 @@ TEST_F(HttpSessionTest, AnUnfinishedRequestKeepsNoSession) {
          unfinished = session;
          hasCome.Report();
       }
-      char byte;
-      while (request->Read(&byte, 1) > 0) {
-      }
+      AwaitEnd(request);
       response->Finish();
    });
    RawClient client(GetPort());

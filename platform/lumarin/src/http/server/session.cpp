@@ -67,6 +67,10 @@ public:
    // Takes in a new session with its first request. False when there is no room.
    bool Add(CookieSession* session);
 
+   // Closes the session of the user who has made no request for longest. False when all have made one within
+   // the last minute.
+   bool CloseIdleUser();
+
    // Ends a request. Never throws.
    void Leave(CookieSession* session);
 
@@ -86,6 +90,8 @@ private:
    void Place(CookieSession* session);
    void StepOut(CookieSession* session);
    void ScheduleSweep();
+   template<class Use>
+   void ForEachIdleSince(long long time, const Use& use);
 
    void Sweep();
 
@@ -95,6 +101,7 @@ private:
    std::size_t _count = 0;
    boost::intrusive::list<CookieSession> _row;  // the longest idle first
    long long _idleTime = IDLE_TIME;
+   long long _allActiveSince = 0;      // each session has had a request since then
    Ref<System::ScheduledItem> _sweep;  // null when none is due
 };
 
@@ -147,6 +154,25 @@ bool SessionTable::Add(CookieSession* session) {
    ++_count;
    Place(session);
    return true;
+}
+
+bool SessionTable::CloseIdleUser() {
+   Evicted evicted;  // after the lock
+   std::lock_guard<BriefMutex> lock(_mutex);
+   const long long now = System::GetMonotonicTime(), minuteAgo = now - _idleTime / SWEEPS_IN_IDLE_TIME;
+   if (_allActiveSince >= minuteAgo)  // else strangers could keep the table locked by searches in vain
+      return false;
+   CookieSession* longest = nullptr;
+   _allActiveSince = now;
+   ForEachIdleSince(now, [&](CookieSession* session) {
+      if (session->GetLastRequest() < _allActiveSince) {
+         longest = session;
+         _allActiveSince = session->GetLastRequest();
+      }
+   });
+   if (longest)
+      evicted.session = RemoveIf(longest, [&] { return longest->IsIdleSince(minuteAgo); });
+   return evicted.session != nullptr;
 }
 
 void SessionTable::Leave(CookieSession* session) {
@@ -222,6 +248,16 @@ void SessionTable::ScheduleSweep() {
                                              _idleTime / SWEEPS_IN_IDLE_TIME, _sweep);
 }
 
+template<class Use>
+void SessionTable::ForEachIdleSince(long long time, const Use& use) {
+   for (Shelf& shelf : _shelves) {
+      std::lock_guard<std::mutex> lock(shelf.mutex);
+      for (const auto& entry : shelf.sessions)
+         if (entry.second->IsIdleSince(time))
+            use(entry.second);
+   }
+}
+
 void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
@@ -231,12 +267,7 @@ void SessionTable::Sweep() {
       if (_count > 0)
          ScheduleSweep();
       const long long limit = System::GetMonotonicTime() - _idleTime;
-      for (Shelf& shelf : _shelves) {
-         std::lock_guard<std::mutex> shelfLock(shelf.mutex);
-         for (auto& entry : shelf.sessions)
-            if (entry.second->IsIdleSince(limit))
-               expired.push_back(entry.second);
-      }
+      ForEachIdleSince(limit, [&](CookieSession* session) { expired.push_back(session); });
       // A request may have entered since. The table still holds such a session.
       for (Ref<CookieSession>& session : expired)
          session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
@@ -254,14 +285,14 @@ public:
       _isPaused = false;
    }
    ~VisitImpl() override {
-      Pause();
+      Leave();
       if (_givesWay)
          CallForeign("Error at the end of a session: %1", [this] { _session->CloseSession(); });
    }
 
    void Pause() override {
-      if (!std::exchange(_isPaused, true))
-         Table().Leave(_session);
+      if (_session->IsReplaceable())  // a user's stays busy: a large request may take minutes
+         Leave();
    }
    void Resume() override {
       if (_isPaused && Table().Enter(_session->secret))
@@ -276,6 +307,11 @@ public:
    bool CanGiveWay() override { return !_isPaused && _session->IsReplaceable(); }
 
 private:
+   void Leave() {
+      if (!std::exchange(_isPaused, true))
+         Table().Leave(_session);
+   }
+
    Ref<CookieSession> _session;
    bool _isPaused = true;
    bool _givesWay = false;
@@ -321,7 +357,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    if (!session) {
       session = new CookieSession;
       while (!Table().Add(session))  // clients that gave way may all have had the same one
-         if (!Claim::MakeRoom(Shortage::Sessions))
+         if (!Claim::MakeRoom(Shortage::Sessions) && !Table().CloseIdleUser())
             return SessionOutcome::NoRoom;
       result = SessionOutcome::Made;
    }
