@@ -226,11 +226,15 @@ TEST_F(FewSessionsTest, UsersWhoNeverLogOutMakeRoomAfterAMinute) {
    EXPECT_EQ(503, Ask(GET_REQUEST).status);
    SetSessionIdleTimeForTests(60000000);  // so that the minute takes two seconds
    std::this_thread::sleep_for(std::chrono::milliseconds(2100));
-   for (int i = 0; i < 10; ++i)
-      EXPECT_TRUE(Wait()) << i;
+   RawClient person(GetPort());  // who takes some time to log in, while others come
+   person.Send(GET_REQUEST);
+   const std::string cookie = TakeCookie(person);
+   AddUsers(500);
+   person.Send("GET / HTTP/1.1\r\n" + cookie);
+   EXPECT_EQ("", person.Receive().headers["set-cookie"]) << "the session is gone";
+   EXPECT_TRUE(Eventually([&] { return !IsOpen(_users[1]); }));
    EXPECT_TRUE(IsOpen(_users[0]));
-   EXPECT_FALSE(IsOpen(_users[1]));
-   EXPECT_TRUE(IsOpen(_users.back()));
+   EXPECT_TRUE(IsOpen(_users[2000]));
    SetSessionIdleTimeForTests(0);
 }
 

@@ -172,8 +172,9 @@ enum : int {
 //
 // All cookie names share one table of sessions. A session is closed after 30 minutes without a request. When
 // there are too many, the one without a request for longest goes earlier, or else some whose clients wait for
-// news. A session to which a user has logged in, and whose cookie has come back, goes last, and only after a
-// minute without a request. For others, a request that its client leaves unfinished doesn't count.
+// news. Sessions stay if a user has logged in to them and their cookies have come back. Only when such take
+// nearly all the places, some go that have had no request for a minute. For other sessions, a request that
+// its client leaves unfinished doesn't count.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
 
 // Lets the host decide in place of all that; an empty resolver brings the built-in one back. It is for hosts

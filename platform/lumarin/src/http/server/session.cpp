@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <atomic>
+#include <list>
 #include <string_view>
 
 #include <lumarin/date_time.h>
@@ -20,6 +21,8 @@ namespace Http {
 namespace {
 
 const std::size_t MOST_SESSIONS = 10000;
+const std::size_t MOST_USERS = 9000;      // if some are idle: newcomers need places until they have logged in
+const long long SEARCH_PERIOD = 1000000;  // for idle users, or strangers could keep the table locked
 const long long IDLE_TIME = 30 * 60 * 1000000LL;
 const long long SWEEPS_IN_IDLE_TIME = 30;
 
@@ -67,9 +70,9 @@ public:
    // Takes in a new session with its first request. False when there is no room.
    bool Add(CookieSession* session);
 
-   // Closes the session of the user who has made no request for longest. False when all have made one within
-   // the last minute.
-   bool CloseIdleUser();
+   // Makes room for newcomers when users have nearly all places. Closes the sessions of those who have made
+   // no request for a minute, the longest idle first. False when none goes.
+   bool CloseIdleUsers();
 
    // Ends a request. Never throws.
    void Leave(CookieSession* session);
@@ -90,8 +93,6 @@ private:
    void Place(CookieSession* session);
    void StepOut(CookieSession* session);
    void ScheduleSweep();
-   template<class Use>
-   void ForEachIdleSince(long long time, const Use& use);
 
    void Sweep();
 
@@ -101,7 +102,7 @@ private:
    std::size_t _count = 0;
    boost::intrusive::list<CookieSession> _row;  // the longest idle first
    long long _idleTime = IDLE_TIME;
-   long long _allActiveSince = 0;      // each session has had a request since then
+   long long _nextSearch = 0;          // for idle users
    Ref<System::ScheduledItem> _sweep;  // null when none is due
 };
 
@@ -156,23 +157,30 @@ bool SessionTable::Add(CookieSession* session) {
    return true;
 }
 
-bool SessionTable::CloseIdleUser() {
-   Evicted evicted;  // after the lock
+bool SessionTable::CloseIdleUsers() {
+   std::list<Evicted> evicted;  // after the lock
    std::lock_guard<BriefMutex> lock(_mutex);
    const long long now = System::GetMonotonicTime(), minuteAgo = now - _idleTime / SWEEPS_IN_IDLE_TIME;
-   if (_allActiveSince >= minuteAgo)  // else strangers could keep the table locked by searches in vain
+   if (now < _nextSearch)
       return false;
-   CookieSession* longest = nullptr;
-   _allActiveSince = now;
-   ForEachIdleSince(now, [&](CookieSession* session) {
-      if (session->GetLastRequest() < _allActiveSince) {
-         longest = session;
-         _allActiveSince = session->GetLastRequest();
+   _nextSearch = now + SEARCH_PERIOD;
+   std::size_t users = 0;
+   std::vector<std::pair<long long, CookieSession*>> idle;  // with their last requests
+   for (Shelf& shelf : _shelves) {
+      std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+      for (const auto& entry : shelf.sessions) {
+         if (entry.second->IsReplaceable())
+            continue;
+         ++users;
+         if (entry.second->IsIdleSince(minuteAgo))
+            idle.emplace_back(entry.second->GetLastRequest(), entry.second);
       }
-   });
-   if (longest)
-      evicted.session = RemoveIf(longest, [&] { return longest->IsIdleSince(minuteAgo); });
-   return evicted.session != nullptr;
+   }
+   std::sort(idle.begin(), idle.end());
+   for (std::size_t i = 0; i < idle.size() && users > MOST_USERS; ++i, --users)
+      evicted.emplace_back().session =
+         RemoveIf(idle[i].second, [&] { return idle[i].second->IsIdleSince(minuteAgo); });
+   return !evicted.empty();
 }
 
 void SessionTable::Leave(CookieSession* session) {
@@ -248,16 +256,6 @@ void SessionTable::ScheduleSweep() {
                                              _idleTime / SWEEPS_IN_IDLE_TIME, _sweep);
 }
 
-template<class Use>
-void SessionTable::ForEachIdleSince(long long time, const Use& use) {
-   for (Shelf& shelf : _shelves) {
-      std::lock_guard<std::mutex> lock(shelf.mutex);
-      for (const auto& entry : shelf.sessions)
-         if (entry.second->IsIdleSince(time))
-            use(entry.second);
-   }
-}
-
 void SessionTable::Sweep() {
    RefVector<CookieSession> expired;
    {
@@ -267,7 +265,12 @@ void SessionTable::Sweep() {
       if (_count > 0)
          ScheduleSweep();
       const long long limit = System::GetMonotonicTime() - _idleTime;
-      ForEachIdleSince(limit, [&](CookieSession* session) { expired.push_back(session); });
+      for (Shelf& shelf : _shelves) {
+         std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+         for (auto& entry : shelf.sessions)
+            if (entry.second->IsIdleSince(limit))
+               expired.push_back(entry.second);
+      }
       // A request may have entered since. The table still holds such a session.
       for (Ref<CookieSession>& session : expired)
          session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
@@ -357,7 +360,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    if (!session) {
       session = new CookieSession;
       while (!Table().Add(session))  // clients that gave way may all have had the same one
-         if (!Claim::MakeRoom(Shortage::Sessions) && !Table().CloseIdleUser())
+         if (!Claim::MakeRoom(Shortage::Sessions) && !Table().CloseIdleUsers())
             return SessionOutcome::NoRoom;
       result = SessionOutcome::Made;
    }
