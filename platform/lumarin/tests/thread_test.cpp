@@ -449,6 +449,9 @@ TEST(ExitDeathTest, EndsAForkedChildThatWaitsForAThreadOfItsParent) {
 }
 
 TEST(ExitDeathTest, WritesTheFilesOfAForkedChildWhoseExitHandlersWait) {
+#ifdef __SANITIZE_THREAD__
+   GTEST_SKIP() << "The thread sanitizer lets no signal through to such a child.";
+#endif
    static const std::string PATH = testing::TempDir() + "forked_child";
    const std::function<void()> writings[] = {
       [] { std::fputs("written", std::fopen(PATH.c_str(), "w")); },

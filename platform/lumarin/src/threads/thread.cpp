@@ -9,11 +9,13 @@
 #include <iostream>
 #include <memory>
 #include <thread>
+#include <typeinfo>
 #include <utility>
 
 #include <pthread.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <ext/stdio_filebuf.h>
 
 #include "base/deadline.h"
 #include "base/foreign_call.h"
@@ -77,35 +79,50 @@ bool StartDetachedThread(void* (*run)(void*), void* argument) {
 //
 // exit() begins with the thread_local objects of its thread, so this is one. An exit handler can't be
 // registered while the process forks: that takes a lock, which another thread may have held as well.
-struct ExitLimit {
+class ExitLimit {
+public:
    ~ExitLimit() {
+      // If the child has further threads, perhaps only this one ends. One of them may also wait for input,
+      // with the lock of its file held.
+      if (_tasksAtFork != 0 && CountTasks() == _tasksAtFork)
+         BeginSecond(nullptr);
+      const auto beginAgain = [](int wanted, void*) {
+         status = wanted;
+         BeginSecond(stdout);
+      };
+      on_exit(beginAgain, nullptr);
+   }
+
+private:
+   // First writes that file, or all: whoever reads them may be slow, and exit() itself writes them too late.
+   static void BeginSecond(std::FILE* written) {
       if (hasServingThreads)  // a daemon, which may have much to save
          return;
-      static volatile std::sig_atomic_t status = EXIT_FAILURE;  // until exit() tells the real one
-      static volatile pid_t thread;
-      thread = gettid();
-      // Before the second begins, since whoever reads the output may be slow. If std::cout has a buffer of
-      // the host's own, a lost thread may have its lock.
-      if (auto* file = dynamic_cast<std::filebuf*>(std::cout.rdbuf()))
-         file->pubsync();
-      std::fflush(stdout);
-      std::signal(SIGALRM, [](int) {
-         if (gettid() == thread)
-            _exit(status);
-         tgkill(getpid(), thread, SIGALRM);  // reaches nobody when the thread has ended, but not the process
-      });
+      std::fflush(written);
+      if (WritesToFile(std::cout.rdbuf()))
+         std::cout.flush();
+      std::signal(SIGALRM, [](int) { _exit(status); });
       sigset_t alarms;
       sigemptyset(&alarms);
       sigaddset(&alarms, SIGALRM);
       pthread_sigmask(SIG_UNBLOCK, &alarms, nullptr);
       alarm(1);
-      on_exit([](int wanted, void*) { status = wanted; }, nullptr);
-      // exit() itself writes the other files last, and may not get there. If the child has further threads,
-      // one may wait for input and keep the lock of its file, so these files are left to exit().
-      struct stat threads;
-      if (stat("/proc/self/task", &threads) == 0 && threads.st_nlink == 2 + 1)
-         std::fflush(nullptr);
    }
+
+   // Not if the buffer is of a class of the host's: it may wait for a lock too.
+   static bool WritesToFile(const std::streambuf* buffer) {
+      return buffer && (typeid(*buffer) == typeid(std::filebuf) ||
+                        typeid(*buffer) == typeid(__gnu_cxx::stdio_filebuf<char>));
+   }
+
+   // The threads and a constant, which an emulator makes larger. 0 if the system doesn't tell.
+   static nlink_t CountTasks() {
+      struct stat tasks;
+      return stat("/proc/self/task", &tasks) == 0 ? tasks.st_nlink : 0;
+   }
+
+   static inline volatile std::sig_atomic_t status = EXIT_FAILURE;  // until exit() tells the real one
+   const nlink_t _tasksAtFork = CountTasks();
 };
 
 }  // namespace
