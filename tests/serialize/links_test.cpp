@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <array>
 #include <set>
 
 #include <gmock/gmock.h>
@@ -10,6 +12,7 @@
 #include <tavor/diff.h>
 #include <tavor/link.h>
 #include <tavor/managedType.h>
+#include "passBySoap.h"
 #include "support/storedText.h"
 
 namespace Test {
@@ -239,11 +242,73 @@ TEST(StoredLinks, WithinAnAnyLinksPassOverWhatOnlyAnotherLinkLeadsTo) {
    guest->SetNodes(NewDataArray(NewNode("eth0")));
    device->SetMembers(NewDataArray(NewNode("eth0")));
    device->SetLeader(guest);
-   device->SetDeputies(NewDataArray(device->GetMembers()->GetAt(0)));
+   device->SetDeputies(NewDataArray<Net::Node>(nullptr, device->GetMembers()->GetAt(0), guest.Get()));
    const Ref<Any> read = Restore(Ref<Any>(new DynamicProperty("device", device)));
    const auto* team =
       Lumarin::NarrowToType<Net::Team>(Lumarin::NarrowToType<DynamicProperty>(read)->GetVal());
-   EXPECT_EQ(team->GetDeputies()->GetAt(0), team->GetMembers()->GetAt(0));
+   EXPECT_EQ(team->GetDeputies()->GetAt(0), nullptr);
+   EXPECT_EQ(team->GetDeputies()->GetAt(1), team->GetMembers()->GetAt(0));
+   EXPECT_EQ(team->GetDeputies()->GetAt(2), team->GetLeader());
+}
+
+// Four racks, three of them in anys: 1 and 3 in rack 0, and 2 in rack 1.
+struct NestedRacks {
+   explicit NestedRacks(DynamicProperty* root) {
+      const auto get = [](DynamicProperty* property) {
+         return Lumarin::NarrowToType<Net::Rack>(property->GetVal());
+      };
+      all[0] = get(root);
+      all[1] = get(all[0]->GetDynamicProperty()->GetAt(0));
+      all[2] = get(all[1]->GetDynamicProperty()->GetAt(0));
+      all[3] = get(all[0]->GetDynamicProperty()->GetAt(1));
+   }
+
+   // The number of its rack; 4 when it stands in none.
+   int FindPort(const Net::Rack* port) const {
+      const auto hasPort = [&](const Net::Rack* rack) {
+         return !rack->GetRacks()->IsEmpty() && rack->GetRacks()->GetAt(0) == port;
+      };
+      return static_cast<int>(std::find_if(all.begin(), all.end(), hasPort) - all.begin());
+   }
+
+   std::array<Net::Rack*, 4> all;
+};
+
+// Some of the racks have a port, which says the same in each. One rack has links to it, before its own port.
+TEST(StoredLinks, WithinAnAnyLinksLeadWhereTheyLeadOverSoap) {
+   const struct {
+      std::vector<int> owners;
+      std::array<int, 4> linked;  // by the rack with the link
+   } cases[] = {
+      {{0}, {0, 0, 0, 0}},    {{2}, {2, 2, 2, 2}},    {{0, 1}, {0, 1, 1, 0}},
+      {{0, 2}, {0, 2, 2, 0}}, {{1, 3}, {3, 1, 1, 3}}, {{0, 1, 2, 3}, {0, 1, 2, 3}},
+   };
+   for (const auto& [owners, linked] : cases) {
+      for (int holder = 0; holder < 4; holder++) {
+         SCOPED_TRACE("ports in " + testing::PrintToString(owners) + ", links in " + std::to_string(holder));
+         std::array<Ref<Net::Rack>, 4> racks;
+         for (Ref<Net::Rack>& rack : racks) {
+            rack = new Net::Rack();
+            rack->SetKey("rack");
+         }
+         Ref<Net::Rack> port;
+         for (const int owner : owners) {
+            port = new Net::Rack();
+            port->SetKey("eth0");
+            racks[owner]->GetRacks()->Append(port);
+         }
+         racks[holder]->SetParent(port);
+         racks[holder]->SetRow(NewDataArray(port.Get()));
+         for (const auto& [around, within] : {std::pair(0, 1), std::pair(1, 2), std::pair(0, 3)})
+            racks[around]->GetDynamicProperty()->Append(new DynamicProperty("module", racks[within]));
+         const Ref<Any> value(new DynamicProperty("rack", racks[0]));
+         for (const Ref<Any>& result : {Restore(value), PassByStream(value), PassByDocument(value)}) {
+            const NestedRacks read(Lumarin::NarrowToType<DynamicProperty>(result));
+            EXPECT_EQ(read.FindPort(read.all[holder]->GetParent()), linked[holder]);
+            EXPECT_EQ(read.FindPort(read.all[holder]->GetRow()->GetAt(0)), linked[holder]);
+         }
+      }
+   }
 }
 
 // What can't be read is not written.

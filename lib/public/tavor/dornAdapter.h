@@ -37,7 +37,7 @@
 // Objects that are linkable or linked to may stand in several places of an argument or a result, and are one
 // object for the receiver again. So are two that are equal, with equal keys. But each argument has objects of
 // its own, and so has what an `any` holds, such as a property in a collector's answer. There, equal ones stay
-// two, and a link gets the last one before it.
+// two, and links lead where they lead over SOAP if each object in the `any` has a key of its own.
 //
 // What property collectors make for the answers under way has a ceiling of 1 GB together, on 32 bits 512 MB.
 // Beyond it a call of theirs ends with `RequestCanceled`, unless it takes more than half of all. The results
@@ -77,7 +77,8 @@ void CreateDornServerAdapter(Lumarin::Service::Logger* logger, AdapterServer* se
 // ones that stubs use.
 //
 // A call ends with `HostNotReachable` when nobody serves the path, when the server or the connection goes
-// away, and, if it is a blocking one, after 30 minutes. The next call tries anew. While calls wait, the
+// away, and, if it is a blocking one, after 30 minutes. The next call tries anew. In the host's own process
+// an asynchronous call to a path that nobody serves throws `HostNotReachable` at once. While calls wait, the
 // adapter writes "cmd/keepalive" every 30 seconds (setting "tavor/dornStubAdapter/keepAliveMS").
 //
 // The adapter lives until `Close` or `Terminate`. They end outstanding asynchronous calls with

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <boost/unordered/unordered_flat_map.hpp>
+
 #include <tavor/array.h>
 #include "secrets.h"
 
@@ -19,7 +21,7 @@ void LinkTable::AddLink(DataObject* object, DataProperty* property, std::vector<
       link.items.push_back({&*_targets.try_emplace(std::move(key)).first});
 }
 
-bool LinkTable::Resolve(std::string& unknownKey) {
+bool LinkTable::Resolve(std::string* unknownKey) {
    const Place value = _inner.empty() ? Place{0, 0, 0} : _inner.back();
    EndObject(value);
    const std::size_t own = _ended.size();
@@ -42,7 +44,7 @@ bool LinkTable::Resolve(std::string& unknownKey) {
    }
    if (!_waiting.empty()) {
       const WaitingLink& link = _waiting.front();
-      unknownKey = link.isSecret ? NOT_SHOWN : FindMissing(link)->target->first;
+      *unknownKey = link.isSecret ? NOT_SHOWN : FindMissing(link)->target->first;
       return false;
    }
    _ended.clear();
@@ -59,9 +61,24 @@ void LinkTable::FindNearest(const Place& begin) {
             item.nearest = item.target->second.object;
 }
 
+void LinkTable::FindOwn(const Place& begin) {
+   boost::unordered_flat_map<const Target*, DataObject*> own;
+   for (auto linkable = _linkables.begin() + begin.linkables; linkable != _linkables.end(); ++linkable)
+      own[&_targets[*linkable->key]] = Lumarin::NarrowToType<DataObject>(linkable->value);
+   for (auto link = _waiting.begin() + begin.waiting; link != _waiting.end(); ++link)
+      for (Item& item : link->items)
+         if (const auto found = own.find(&item.target->second); item.object == nullptr && found != own.end())
+            item.object = found->second;
+}
+
 void LinkTable::RegisterEnded() {
-   for (; _registered < _ended.size(); _registered++)
-      Register(_ended[_registered]);
+   for (; _registered < _ended.size(); _registered++) {
+      const Linkable& linkable = _ended[_registered];
+      if (linkable.key != nullptr)
+         _targets[*linkable.key] = {Lumarin::NarrowToType<DataObject>(linkable.value), _registered};
+      else
+         Register(linkable.value);
+   }
 }
 
 // No link can name an object that has no text as its key.
@@ -79,7 +96,9 @@ void LinkTable::Register(Any* value) {
 
 // Null when the link has all its objects.
 const LinkTable::Item* LinkTable::FindMissing(const WaitingLink& link) {
-   const auto isMissing = [](const Item& item) { return item.object == nullptr; };
+   const auto isMissing = [](const Item& item) {
+      return item.object == nullptr && item.target->first != ABSENT;
+   };
    const auto missing = std::find_if(link.items.begin(), link.items.end(), isMissing);
    return missing == link.items.end() ? nullptr : &*missing;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
 // The links of values that are being read. A link is written as the key of its object, which may come later
-// in the text: readers note both as they come, and resolve the links at the end of each value.
+// in the text: readers note both as they come, and resolve the links at the end of each value. Stores and the
+// database have a copy of the object in place of the key. There, the reader gives equal objects the same key.
 //
 // A field of any type holds a value of its own, such as a property of one of many managed objects: its links
 // lead to its own objects if these have the keys, and its objects give way to those around it. Where several
@@ -20,13 +21,18 @@ namespace Tavor {
 
 class LinkTable {
 public:
+   static inline const std::string ABSENT{'\0'};  // stands for a null item: no text has such a key
+
    LinkTable() = default;
    LinkTable(const LinkTable&) = delete;
    ~LinkTable();
 
    // What a linkable property holds: an object, or an array of them. Of two with one key, the last has it.
-   void AddLinkable(Any* value) { _linkables.push_back(value); }
-   // One key, or one for each item of an array.
+   void AddLinkable(Any* value) { _linkables.push_back({value, nullptr}); }
+   // For a single object with another key than its property of that name. The key must outlive the value. Of
+   // two objects with one such key, a link prefers the one in the innermost object around it.
+   void AddLinkable(DataObject* object, const std::string& key) { _linkables.push_back({object, &key}); }
+   // One key, or one for each item of an array, which may be `ABSENT`.
    void AddLink(DataObject* object, DataProperty* property, std::vector<std::string> keys, bool isSecret);
 
    // How much there was in each list when a value or an object began.
@@ -35,8 +41,13 @@ public:
    };
    Place GetPlace() const { return {_linkables.size(), _ended.size(), _waiting.size()}; }
 
+   // The links since then are in an object that isn't needed.
+   void DropLinks(const Place& begin) { _waiting.erase(_waiting.begin() + begin.waiting, _waiting.end()); }
+
    // For each object that has been read, with the place where it began.
    void EndObject(const Place& begin) {
+      if (_waiting.size() > begin.waiting && _linkables.size() > begin.linkables && _linkables.back().key)
+         FindOwn(begin);
       if (_waiting.size() > begin.waiting && _ended.size() > begin.ended)
          FindNearest(begin);
    }
@@ -46,7 +57,7 @@ public:
    // Ends the innermost value: sets its links. Those that lead out of it wait for the value around it. False
    // when there is none and no object has a key; `unknownKey` is then fit for a message. An object of the
    // wrong type throws `TypeMismatchException`.
-   bool Resolve(std::string& unknownKey);
+   bool Resolve(std::string* unknownKey = nullptr);
 
    bool HasLinks() const { return !_set.empty(); }
    // The links that are resolved stay.
@@ -59,6 +70,10 @@ private:
    };
    typedef std::map<std::string, Target> Targets;  // ordered, not hashed: the keys come from outside
 
+   struct Linkable {
+      Lumarin::Ref<Any> value;
+      const std::string* key;  // null where the property of that name counts
+   };
    struct Link {
       Lumarin::Ref<DataObject> object;
       DataProperty* property;
@@ -75,16 +90,17 @@ private:
    };
 
    void FindNearest(const Place& begin);
+   void FindOwn(const Place& begin);
    void RegisterEnded();
    void Register(Any* value);
    static const Item* FindMissing(const WaitingLink& link);
    bool Set(const WaitingLink& link);
 
-   std::vector<Place> _inner;           // those that are open
-   Lumarin::RefVector<Any> _linkables;  // of the open values,
-   Lumarin::RefVector<Any> _ended;      // and of the others, in the order in which these ended
-   std::size_t _registered = 0;         // this many of _ended are in _targets: none before the first link
-   Targets _targets;                    // by key
+   std::vector<Place> _inner;         // those that are open
+   std::vector<Linkable> _linkables;  // of the open values,
+   std::vector<Linkable> _ended;      // and of the others, in the order in which these ended
+   std::size_t _registered = 0;       // this many of _ended are in _targets: none before the first link
+   Targets _targets;                  // by key
    std::vector<WaitingLink> _waiting;
    std::vector<Link> _set;
 };

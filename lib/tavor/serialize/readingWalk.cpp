@@ -43,7 +43,7 @@ public:
       }
       _visitor->End();
       std::string unknownKey;
-      if (!_links.Resolve(unknownKey))
+      if (!_links.Resolve(&unknownKey))
          ThrowSystemError(unknownKey);
    }
 
@@ -111,8 +111,7 @@ private:
          }
          _links.BeginInner();
          ReadValue(field, dynamicType, result);
-         std::string unused;
-         _links.Resolve(unused);
+         _links.Resolve();
       }
       _visitor->EndAny(field);
    }

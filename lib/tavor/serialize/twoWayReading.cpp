@@ -4,7 +4,7 @@
 #include <tavor/serializeVisitor.h>
 
 #include <algorithm>
-#include <set>
+#include <map>
 #include <stdexcept>
 #include <type_traits>
 #include <utility>
@@ -17,6 +17,7 @@
 #include <tavor/fault.h>
 #include <tavor/managedType.h>
 #include <tavor/version.h>
+#include "linkTable.h"
 #include "tavor/types/kinds.h"
 #include "tavor/values/throwFault.h"
 #include "twoWayWalk.h"
@@ -40,12 +41,6 @@ public:
    }
 
 private:
-   struct SharedObject {
-      Lumarin::Ref<Any> object;
-      bool hasPlace = false;  // not only links lead to it
-   };
-   typedef boost::unordered_flat_map<const std::string*, SharedObject> SharedObjects;
-
    void ReadValue(Referrer referrer, Type* declaredType, Lumarin::Ref<Any>& result) {
       const ValueDepth level = _limits.Descend();
       Type* type = GetCompatible(declaredType, _version);
@@ -100,21 +95,32 @@ private:
       if (set) {
          RefuseAny(type);
          if (_isInAny)
-            ReadValue(Referrer(), type, result);
+            ReadInAny(type, result);
          else
             ReadOutermostAny(type, result);
       }
       _visitor->EndAny(&referrer, type);
    }
 
+   void ReadInAny(Type* type, Lumarin::Ref<Any>& result) {
+      _links.BeginInner();
+      ReadValue(Referrer(), type, result);
+      _links.Resolve();
+   }
+
    // It has objects of its own, also for the anys within it: whoever changes a property of one managed object
    // changes no other's.
    void ReadOutermostAny(Type* type, Lumarin::Ref<Any>& result) {
-      SharedObjects around = std::exchange(_shared, {});
+      auto around = std::exchange(_shared, {});
+      const int openLinks = std::exchange(_openLinks, 0);
       _isInAny = true;
-      ReadValue(Referrer(), type, result);
+      ReadInAny(type, result);
       _isInAny = false;
-      _replaced.clear();
+      for (const auto& [key, copy] : _shared)  // for links to what stands nowhere else
+         _links.AddLinkable(Lumarin::NarrowToType<DataObject>(copy), *key);
+      _links.Resolve();
+      _links.Keep();
+      _openLinks = openLinks;
       _shared = std::move(around);
    }
 
@@ -144,17 +150,21 @@ private:
       Note(set ? type : nullptr);
       if (set && isLinkable)
          ReadLinkableObject(referrer, type, result);
-      else if (set && _isInLink)
+      else if (set && _linkKeys != nullptr)
          ReadSharedObject(referrer, type, nullptr, result);
       else if (set)
          ReadNewObject(referrer, type, nullptr, result);
+      else if (_linkKeys != nullptr)
+         _linkKeys->push_back(LinkTable::ABSENT);
       _visitor->EndDataObject(&referrer, type);
    }
 
    void ReadNewObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
                       Lumarin::Ref<Any>& result) {
       type->CreateInstance(result);
+      const LinkTable::Place begin = _links.GetPlace();
       ReadProperties(place, type, Lumarin::NarrowToType<DataObject>(result), linkableKey);
+      _links.EndObject(begin);
    }
 
    // The key comes first.
@@ -170,29 +180,28 @@ private:
    // A linkable object and the links to it are each written in full. What was one object says the same in all
    // these places, and is one again.
    //
-   // In an any, though, equal objects in two places stay two: a watcher changes each by its own path. A link
-   // leads to the last of them before it, which is mostly the nearest.
+   // In an any, though, equal objects in two places stay two: a watcher changes each by its own path. Links
+   // find theirs as over SOAP, but by a key that stands for all that the object says.
    void ReadSharedObject(const Referrer& place, DataObjectType* type, const std::string* linkableKey,
                          Lumarin::Ref<Any>& result) {
-      const std::size_t begin = _sharedText.size(), replaced = _replaced.size();
+      const std::size_t begin = _sharedText.size();
+      const LinkTable::Place links = _links.GetPlace();
       _openShared++;
       Note(type);
       ReadNewObject(place, type, linkableKey, result);
       _openShared--;
-      const std::string* text = &*_sharedTexts.insert(_sharedText.substr(begin)).first;
-      SharedObject& known = _shared.try_emplace(text, SharedObject{result}).first->second;
-      const bool isPlace = linkableKey != nullptr;
-      if (isPlace && known.hasPlace && _isInAny) {
-         _replaced.emplace_back(text, std::exchange(known.object, result));
-      } else if (!isPlace || result != known.object) {
-         result = known.object;
-         // The copy goes, or stands elsewhere: links lead to the equal objects before it again.
-         for (; _replaced.size() > replaced; _replaced.pop_back())
-            _shared.at(_replaced.back().first).object = std::move(_replaced.back().second);
+      const std::string* key =
+         &_keys.try_emplace(_sharedText.substr(begin), std::to_string(_keys.size())).first->second;
+      if (_isInAny && _openLinks == 0) {
+         _links.AddLinkable(Lumarin::NarrowToType<DataObject>(result), *key);
+      } else if (const auto [known, isNew] = _shared.try_emplace(key, result); !isNew) {
+         result = known->second;
+         _links.DropLinks(links);
       }
-      known.hasPlace |= isPlace;
+      if (_linkKeys != nullptr)
+         _linkKeys->push_back(*key);
       _sharedText.resize(begin);
-      Note(text);
+      Note(key);
    }
 
    // Adds to the text by which the innermost shared object is known: what was read for it, and in place of
@@ -275,7 +284,9 @@ private:
       Type* type = property->GetType();
       Type::Kind kind = type->GetKind();
       bool isArray = kind == Type::KIND_ARRAY;
-      const bool wasInLink = std::exchange(_isInLink, property->IsLink());
+      std::vector<std::string> keys;
+      const auto keysAround = std::exchange(_linkKeys, property->IsLink() ? &keys : nullptr);
+      _openLinks += property->IsLink();
       Lumarin::Ref<Any> value;
       if (isArray && property->IsStringLink()) {
          ReadLinks(referrer, Lumarin::NarrowToType<ArrayType>(property->GetStringLinkType())->GetItemType(),
@@ -291,10 +302,13 @@ private:
          if (value == nullptr && !property->IsOptional())
             FailAsMissing(type, place);
       }
-      _isInLink = wasInLink;
+      _openLinks -= property->IsLink();
+      _linkKeys = keysAround;
       // An array that nobody asks for need not exist.
-      if (!isArray || !property->IsOptional() || property->IsSet(object) ||
-          !static_cast<Collection*>(value.Get())->IsEmpty())
+      if (_isInAny && !keys.empty())
+         _links.AddLink(object, property, std::move(keys), false);
+      else if (!isArray || !property->IsOptional() || property->IsSet(object) ||
+               !static_cast<Collection*>(value.Get())->IsEmpty())
          property->SetObject(object, value);
    }
 
@@ -405,14 +419,16 @@ private:
 
    SerializeVisitor* const _visitor;
    const Lumarin::Ref<Version> _version;
-   // Objects that are linkable or linked to, by their texts: those of the outermost any while it is read.
-   SharedObjects _shared;
-   std::vector<std::pair<const std::string*, Lumarin::Ref<Any>>> _replaced;  // in _shared, by equal ones
+   // Objects that are one wherever they say the same, by their keys. Each outermost any has its own: the
+   // copies that links hold, and what is in them.
+   boost::unordered_flat_map<const std::string*, Lumarin::Ref<Any>> _shared;
    bool _isInAny = false;
-   std::set<std::string> _sharedTexts;  // of all
-   std::string _sharedText;             // of those being read, the innermost last
+   int _openLinks = 0;                        // within that any
+   std::map<std::string, std::string> _keys;  // of all objects that are linkable or linked to, by their texts
+   std::string _sharedText;                   // of those being read, the innermost last
    int _openShared = 0;
-   bool _isInLink = false;  // the property that is being read is a link
+   LinkTable _links;                               // of the outermost any
+   std::vector<std::string>* _linkKeys = nullptr;  // of the property that is being read, if it is a link
    MissingFields _missingFields;
    WalkLimits _limits;
 };

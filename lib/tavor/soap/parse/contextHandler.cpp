@@ -77,7 +77,7 @@ void TypedContextHandler::SetProperty(DataObject* object, DataProperty* property
 bool ResolveLinks(LinkTable& links, std::string& error) {
    try {
       std::string unknownKey;
-      return links.Resolve(unknownKey) || Refuse(error, "\nUnable to resolve link '%1'", unknownKey);
+      return links.Resolve(&unknownKey) || Refuse(error, "\nUnable to resolve link '%1'", unknownKey);
    } catch (const Lumarin::TypeMismatchException& e) {
       return Refuse(error, "\nLink to an object of the wrong type: %1", e);
    }
