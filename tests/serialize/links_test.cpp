@@ -311,6 +311,28 @@ TEST(StoredLinks, WithinAnAnyLinksLeadWhereTheyLeadOverSoap) {
    }
 }
 
+// Unlike what an any holds.
+TEST(StoredLinks, WhatAFaultHoldsBelongsToTheValueAroundIt) {
+   const auto newRack = [](const std::string& key) {
+      const Ref<Net::Rack> rack = new Net::Rack();
+      rack->SetKey(key);
+      return rack;
+   };
+   const Ref<Net::Rack> rack = newRack("rack"), port = newRack("eth0"), module = newRack("module");
+   rack->SetParent(port);
+   rack->SetRacks(NewDataArray(newRack("first").Get(), newRack("second").Get()));
+   rack->GetRacks()->GetAt(0)->SetJam(new Net::Jam(NewDataArray(port.Get())));
+   rack->GetRacks()->GetAt(1)->GetDynamicProperty()->Append(new DynamicProperty("module", module));
+   module->GetRacks()->Append(newRack("eth0"));
+   const Ref<Any> value(new DynamicProperty("rack", rack));
+   for (const Ref<Any>& result : {Restore(value), PassByStream(value), PassByDocument(value)}) {
+      const auto* read =
+         Lumarin::NarrowToType<Net::Rack>(Lumarin::NarrowToType<DynamicProperty>(result)->GetVal());
+      const auto* jam = Lumarin::NarrowToType<Net::Jam>(read->GetRacks()->GetAt(0)->GetJam());
+      EXPECT_EQ(read->GetParent(), jam->GetRacks()->GetAt(0));
+   }
+}
+
 // What can't be read is not written.
 TEST(StoredLinks, LinkableObjectsNeedKeys) {
    StoredText store;

@@ -176,6 +176,21 @@ TEST(DynamicType, ValuesThatDoNotFitAreRefused) {
    }
 }
 
+// Links of generated types lead to data objects only.
+TEST(DynamicType, LinksOfAnyTypeKeepWhatTheyHoldWhenStoredInAnAny) {
+   const Ref<DynamicDataObjectType> type =
+      TYPES.CreateDataType("Linked", {TYPES.DescribeProperty("one", GetType<Any>(), F_OPTIONAL | F_LINK),
+                                      TYPES.DescribeProperty("all", GetType<Any>(), F_ARRAY | F_LINK)});
+   const Ref<Any> parts = NewDataArray(new Twin::Part(), new Twin::Part());
+   Ref<Any> value;
+   type->CreateInstance(value);
+   DataObject* object = Lumarin::NarrowToType<DataObject>(value);
+   type->GetProperty("one")->SetObject(object, parts);
+   type->GetProperty("all")->SetObject(object, NewDataArray<Any>(new Primitive<int>(5), new Twin::Part()));
+   const std::string text = WriteStored(Ref<Any>(new DynamicProperty("linked", value)), nullptr);
+   EXPECT_EQ(WriteStored(ReadStored(text, nullptr), nullptr), text);
+}
+
 TEST(DynamicType, ClonesHaveFieldsOfTheirOwn) {
    Ref<Any> value;
    GetTwinType()->CreateInstance(value);

@@ -64,7 +64,7 @@ void LinkTable::FindNearest(const Place& begin) {
 void LinkTable::FindOwn(const Place& begin) {
    boost::unordered_flat_map<const Target*, DataObject*> own;
    for (auto linkable = _linkables.begin() + begin.linkables; linkable != _linkables.end(); ++linkable)
-      own[&_targets[*linkable->key]] = Lumarin::NarrowToType<DataObject>(linkable->value);
+      own[linkable->target] = Lumarin::NarrowToType<DataObject>(linkable->value);
    for (auto link = _waiting.begin() + begin.waiting; link != _waiting.end(); ++link)
       for (Item& item : link->items)
          if (const auto found = own.find(&item.target->second); item.object == nullptr && found != own.end())
@@ -74,8 +74,8 @@ void LinkTable::FindOwn(const Place& begin) {
 void LinkTable::RegisterEnded() {
    for (; _registered < _ended.size(); _registered++) {
       const Linkable& linkable = _ended[_registered];
-      if (linkable.key != nullptr)
-         _targets[*linkable.key] = {Lumarin::NarrowToType<DataObject>(linkable.value), _registered};
+      if (linkable.target != nullptr)
+         *linkable.target = {Lumarin::NarrowToType<DataObject>(linkable.value), _registered};
       else
          Register(linkable.value);
    }

@@ -29,9 +29,11 @@ public:
 
    // What a linkable property holds: an object, or an array of them. Of two with one key, the last has it.
    void AddLinkable(Any* value) { _linkables.push_back({value, nullptr}); }
-   // For a single object with another key than its property of that name. The key must outlive the value. Of
-   // two objects with one such key, a link prefers the one in the innermost object around it.
-   void AddLinkable(DataObject* object, const std::string& key) { _linkables.push_back({object, &key}); }
+   // For a single object with another key than its property of that name. Of two objects with one such key, a
+   // link prefers the one in the innermost object around it.
+   void AddLinkable(DataObject* object, const std::string& key) {
+      _linkables.push_back({object, &_targets[key]});
+   }
    // One key, or one for each item of an array, which may be `ABSENT`.
    void AddLink(DataObject* object, DataProperty* property, std::vector<std::string> keys, bool isSecret);
 
@@ -46,7 +48,7 @@ public:
 
    // For each object that has been read, with the place where it began.
    void EndObject(const Place& begin) {
-      if (_waiting.size() > begin.waiting && _linkables.size() > begin.linkables && _linkables.back().key)
+      if (_waiting.size() > begin.waiting && _linkables.size() > begin.linkables && _linkables.back().target)
          FindOwn(begin);
       if (_waiting.size() > begin.waiting && _ended.size() > begin.ended)
          FindNearest(begin);
@@ -72,7 +74,7 @@ private:
 
    struct Linkable {
       Lumarin::Ref<Any> value;
-      const std::string* key;  // null where the property of that name counts
+      Target* target;  // null where the object's own key counts
    };
    struct Link {
       Lumarin::Ref<DataObject> object;

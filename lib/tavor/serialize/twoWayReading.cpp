@@ -87,17 +87,20 @@ private:
       }
    }
 
-   void ReadAny(Referrer& referrer, Lumarin::Ref<Any>& result) {
+   // Unlike what an any holds, a fault that a property declares belongs to the value around it.
+   void ReadAny(Referrer& referrer, Lumarin::Ref<Any>& result, bool isFault = false) {
       Type* type = nullptr;
       bool set = false;
       _visitor->BeginAny(&referrer, &type, set);
       Note(set ? type : nullptr);
       if (set) {
          RefuseAny(type);
-         if (_isInAny)
-            ReadInAny(type, result);
-         else
+         if (!_isInAny)
             ReadOutermostAny(type, result);
+         else if (isFault)
+            ReadValue(Referrer(), type, result);
+         else
+            ReadInAny(type, result);
       }
       _visitor->EndAny(&referrer, type);
    }
@@ -296,20 +299,29 @@ private:
       } else if (kind == Type::KIND_DATA_OBJECT && property->IsLinkable()) {
          ReadObject(referrer, Lumarin::NarrowToType<DataObjectType>(type), true, value);
       } else {
-         // Faults and references stand in the store as what an any holds.
-         bool isTyped = isArray || kind == Type::KIND_DATA_OBJECT;
-         ReadValue(referrer, isTyped ? type : GetType<Any>(), value);
+         if (isArray || kind == Type::KIND_DATA_OBJECT) {
+            ReadValue(referrer, type, value);
+         } else {  // faults and references stand in the store as what an any holds
+            const ValueDepth level = _limits.Descend();
+            ReadAny(referrer, value, kind == Type::KIND_FAULT);
+         }
          if (value == nullptr && !property->IsOptional())
             FailAsMissing(type, place);
       }
       _openLinks -= property->IsLink();
       _linkKeys = keysAround;
+      if (_isInAny && !keys.empty() && HoldsObjects(isArray, value))
+         return _links.AddLink(object, property, std::move(keys), false);
       // An array that nobody asks for need not exist.
-      if (_isInAny && !keys.empty())
-         _links.AddLink(object, property, std::move(keys), false);
-      else if (!isArray || !property->IsOptional() || property->IsSet(object) ||
-               !static_cast<Collection*>(value.Get())->IsEmpty())
+      if (!isArray || !property->IsOptional() || property->IsSet(object) ||
+          !static_cast<Collection*>(value.Get())->IsEmpty())
          property->SetObject(object, value);
+   }
+
+   // Then a link has one key for each. Those of types made at run time may hold other values, too.
+   static bool HoldsObjects(bool isArray, Any* value) {
+      return isArray ? dynamic_cast<DataObjectArrayBase*>(value) != nullptr
+                     : dynamic_cast<DataObject*>(value) != nullptr;
    }
 
    int BeginArray(Referrer& referrer, Type* itemType) {
