@@ -231,7 +231,9 @@ TEST_F(FewSessionsTest, UsersWhoNeverLogOutMakeRoomAfterAMinute) {
    const std::string cookie = TakeCookie(person);
    AddUsers(500);
    person.Send("GET / HTTP/1.1\r\n" + cookie);
-   EXPECT_EQ("", person.Receive().headers["set-cookie"]) << "the session is gone";
+   WireResponse answer = person.Receive();
+   EXPECT_EQ(200, answer.status);
+   EXPECT_EQ("", answer.headers["set-cookie"]) << "the session is gone";
    EXPECT_TRUE(Eventually([&] { return !IsOpen(_users[1]); }));
    EXPECT_TRUE(IsOpen(_users[0]));
    EXPECT_TRUE(IsOpen(_users[2000]));

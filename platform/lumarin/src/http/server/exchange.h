@@ -28,7 +28,8 @@ public:
 // A client's time with its session, which is busy for as long as this object lives. None of these throws.
 class Visit : public virtual Object {
 public:
-   // The client leaves its request unfinished, which keeps no session busy, or it is whole after all.
+   // The client leaves its request unfinished, which keeps only a user's session busy, or it is whole after
+   // all.
    virtual void Pause() = 0;
    virtual void Resume() = 0;
 

@@ -21,8 +21,8 @@ namespace Http {
 namespace {
 
 const std::size_t MOST_SESSIONS = 10000;
-const std::size_t MOST_USERS = 9000;      // if some are idle: newcomers need places until they have logged in
-const long long SEARCH_PERIOD = 1000000;  // for idle users, or strangers could keep the table locked
+const std::size_t MOST_USERS = 9000;     // if some are idle: newcomers need places until they have logged in
+const long long SEARCH_PAUSE = 1000000;  // strangers could keep the table locked by searches in vain
 const long long IDLE_TIME = 30 * 60 * 1000000LL;
 const long long SWEEPS_IN_IDLE_TIME = 30;
 
@@ -160,10 +160,10 @@ bool SessionTable::Add(CookieSession* session) {
 bool SessionTable::CloseIdleUsers() {
    std::list<Evicted> evicted;  // after the lock
    std::lock_guard<BriefMutex> lock(_mutex);
-   const long long now = System::GetMonotonicTime(), minuteAgo = now - _idleTime / SWEEPS_IN_IDLE_TIME;
+   const long long now = System::GetMonotonicTime();
+   const long long minuteAgo = now - _idleTime / SWEEPS_IN_IDLE_TIME;  // shorter in tests
    if (now < _nextSearch)
       return false;
-   _nextSearch = now + SEARCH_PERIOD;
    std::size_t users = 0;
    std::vector<std::pair<long long, CookieSession*>> idle;  // with their last requests
    for (Shelf& shelf : _shelves) {
@@ -177,9 +177,12 @@ bool SessionTable::CloseIdleUsers() {
       }
    }
    std::sort(idle.begin(), idle.end());
-   for (std::size_t i = 0; i < idle.size() && users > MOST_USERS; ++i, --users)
-      evicted.emplace_back().session =
-         RemoveIf(idle[i].second, [&] { return idle[i].second->IsIdleSince(minuteAgo); });
+   for (std::size_t i = 0; i < idle.size() && users > MOST_USERS; ++i, --users) {
+      Evicted& next = evicted.emplace_back();  // first, since it may find no memory
+      next.session = RemoveIf(idle[i].second, [&] { return idle[i].second->IsIdleSince(minuteAgo); });
+   }
+   if (evicted.empty())
+      _nextSearch = now + SEARCH_PAUSE;
    return !evicted.empty();
 }
 
