@@ -452,7 +452,7 @@ TEST(ExitDeathTest, WritesTheFilesOfAForkedChildWhoseExitHandlersWait) {
 #ifdef __SANITIZE_THREAD__
    GTEST_SKIP() << "The thread sanitizer lets no signal through to such a child.";
 #endif
-   static const std::string PATH = testing::TempDir() + "forked_child";
+   static const std::string PATH = testing::TempDir() + "forked_child-" + std::to_string(getpid());
    const std::function<void()> writings[] = {
       [] { std::fputs("written", std::fopen(PATH.c_str(), "w")); },
       [] {

@@ -21,7 +21,7 @@ template<class T>
 T& GetLasting() {
    alignas(T) static char place[sizeof(T)];
    static void* const memory = ::operator new(sizeof(T), std::align_val_t(alignof(T)), std::nothrow);
-   static T* const object = new (memory ? memory : place) T;
+   static T* const object = new (memory ? memory : place) T();
    return *object;
 }
 

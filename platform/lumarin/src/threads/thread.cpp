@@ -94,13 +94,14 @@ public:
    }
 
 private:
-   // First writes that file, or all: whoever reads them may be slow, and exit() itself writes them too late.
+   // First writes that file, or all if it is null: whoever reads them may be slow, and exit() itself writes
+   // them too late.
    static void BeginSecond(std::FILE* written) {
       if (hasServingThreads)  // a daemon, which may have much to save
          return;
       std::fflush(written);
       if (WritesToFile(std::cout.rdbuf()))
-         std::cout.flush();
+         std::cout.rdbuf()->pubsync();  // flush() may throw
       std::signal(SIGALRM, [](int) { _exit(status); });
       sigset_t alarms;
       sigemptyset(&alarms);
