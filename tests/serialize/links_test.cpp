@@ -29,6 +29,12 @@ Net::Node* NewNode(const std::string& key) {
    return node;
 }
 
+Ref<Net::Rack> NewRack(const std::string& key) {
+   const Ref<Net::Rack> rack = new Net::Rack();
+   rack->SetKey(key);
+   return rack;
+}
+
 // Notes what is reported, and goes on.
 class Reports : public ReportingLinkErrorHandler {
 public:
@@ -287,14 +293,11 @@ TEST(StoredLinks, WithinAnAnyLinksLeadWhereTheyLeadOverSoap) {
       for (int holder = 0; holder < 4; holder++) {
          SCOPED_TRACE("ports in " + testing::PrintToString(owners) + ", links in " + std::to_string(holder));
          std::array<Ref<Net::Rack>, 4> racks;
-         for (Ref<Net::Rack>& rack : racks) {
-            rack = new Net::Rack();
-            rack->SetKey("rack");
-         }
+         for (Ref<Net::Rack>& rack : racks)
+            rack = NewRack("rack");
          Ref<Net::Rack> port;
          for (const int owner : owners) {
-            port = new Net::Rack();
-            port->SetKey("eth0");
+            port = NewRack("eth0");
             racks[owner]->GetRacks()->Append(port);
          }
          racks[holder]->SetParent(port);
@@ -313,17 +316,12 @@ TEST(StoredLinks, WithinAnAnyLinksLeadWhereTheyLeadOverSoap) {
 
 // Unlike what an any holds.
 TEST(StoredLinks, WhatAFaultHoldsBelongsToTheValueAroundIt) {
-   const auto newRack = [](const std::string& key) {
-      const Ref<Net::Rack> rack = new Net::Rack();
-      rack->SetKey(key);
-      return rack;
-   };
-   const Ref<Net::Rack> rack = newRack("rack"), port = newRack("eth0"), module = newRack("module");
+   const Ref<Net::Rack> rack = NewRack("rack"), port = NewRack("eth0"), module = NewRack("module");
    rack->SetParent(port);
-   rack->SetRacks(NewDataArray(newRack("first").Get(), newRack("second").Get()));
+   rack->SetRacks(NewDataArray(NewRack("first").Get(), NewRack("second").Get()));
    rack->GetRacks()->GetAt(0)->SetJam(new Net::Jam(NewDataArray(port.Get())));
    rack->GetRacks()->GetAt(1)->GetDynamicProperty()->Append(new DynamicProperty("module", module));
-   module->GetRacks()->Append(newRack("eth0"));
+   module->GetRacks()->Append(NewRack("eth0"));
    const Ref<Any> value(new DynamicProperty("rack", rack));
    for (const Ref<Any>& result : {Restore(value), PassByStream(value), PassByDocument(value)}) {
       const auto* read =

@@ -29,8 +29,8 @@ public:
 
    // What a linkable property holds: an object, or an array of them. Of two with one key, the last has it.
    void AddLinkable(Any* value) { _linkables.push_back({value, nullptr}); }
-   // For a single object with another key than its property of that name. Of two objects with one such key, a
-   // link prefers the one in the innermost object around it.
+   // For a single object that goes by this key, whatever its property "key" says. Of two objects with one
+   // such key, a link prefers the one in the innermost object around it.
    void AddLinkable(DataObject* object, const std::string& key) {
       _linkables.push_back({object, &_targets[key]});
    }

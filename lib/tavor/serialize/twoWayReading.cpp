@@ -87,7 +87,8 @@ private:
       }
    }
 
-   // Unlike what an any holds, a fault that a property declares belongs to the value around it.
+   // Within an any, a fault that a property declares belongs to the value around it. What another any holds
+   // is a value of its own.
    void ReadAny(Referrer& referrer, Lumarin::Ref<Any>& result, bool isFault = false) {
       Type* type = nullptr;
       bool set = false;

@@ -22,7 +22,7 @@ namespace {
 
 const std::size_t MOST_SESSIONS = 10000;
 const std::size_t MOST_USERS = 9000;     // if some are idle: newcomers need places until they have logged in
-const long long SEARCH_PAUSE = 1000000;  // strangers could keep the table locked by searches in vain
+const long long SEARCH_PAUSE = 1000000;  // after one in vain, or strangers could keep the table locked
 const long long IDLE_TIME = 30 * 60 * 1000000LL;
 const long long SWEEPS_IN_IDLE_TIME = 30;
 
@@ -71,7 +71,7 @@ public:
    bool Add(CookieSession* session);
 
    // Makes room for newcomers when users have nearly all places. Closes the sessions of those who have made
-   // no request for a minute, the longest idle first. False when none goes.
+   // no request for a minute, the longest idle first. False when there is no room all the same.
    bool CloseIdleUsers();
 
    // Ends a request. Never throws.
@@ -160,6 +160,8 @@ bool SessionTable::Add(CookieSession* session) {
 bool SessionTable::CloseIdleUsers() {
    std::list<Evicted> evicted;  // after the lock
    std::lock_guard<BriefMutex> lock(_mutex);
+   if (_count < MOST_SESSIONS)  // somebody else has just made room
+      return true;
    const long long now = System::GetMonotonicTime();
    const long long minuteAgo = now - _idleTime / SWEEPS_IN_IDLE_TIME;  // shorter in tests
    if (now < _nextSearch)
