@@ -57,6 +57,7 @@ void StartPool() {
    Event ran;
    GetThreadPool()->QueueWork([&ran] { ran.Report(); });
    ran.Wait();
+   GetThisThread()->Sleep(50000);  // until the thread is idle: a child may need the lock that it still takes
 }
 
 // Forks a child that does the work and exits with 3, and ends as that child did.
