@@ -31,7 +31,10 @@ struct SinkSlot {
 
 // If another thread holds the lock during a fork, nobody releases it in the child. So the child gets a new
 // one. This is registered while the library loads, to run before the host's own fork handlers: they may log.
+//
+// For the same reason, no thread may still be making these two objects when the process forks.
 SinkSlot& loadedSlot = GetLasting<SinkSlot>();
+Logger* const loadedLogger = GetDefaultLogger();
 const int isRegistered = pthread_atfork(nullptr, nullptr, [] { new (&loadedSlot.lock) std::mutex; });
 
 Ref<InstalledSink> GetSink() {
