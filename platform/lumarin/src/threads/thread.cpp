@@ -170,7 +170,9 @@ void NoteServingThread() {
    static const int isRegistered = pthread_atfork(nullptr, nullptr, [] {
       hasLostServingThreads = true;
       hasServingThreads = false;
+#ifndef __SANITIZE_THREAD__  // it may wait for ever in a child that takes memory, as this does
       thread_local const ExitLimit limit;
+#endif
    });
    (void)isRegistered;
 }
