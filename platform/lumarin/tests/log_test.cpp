@@ -96,6 +96,9 @@ TEST(Log, NeverThrows) {
 
 // One of the threads that stay behind may be about to write.
 TEST(Log, AForkedChildCanWriteToTheSink) {
+#ifdef __SANITIZE_THREAD__
+   GTEST_SKIP() << "The thread sanitizer may wait for ever in a child that takes memory.";
+#endif
    SetLogSink([](auto&&...) {});
    const std::vector<std::string> heap(1000, std::string(65000, 'x'));  // to copy it takes a while
    std::atomic<bool> isOver{false};
