@@ -87,7 +87,7 @@ public:
       if (_tasksAtFork != 0 && CountTasks() == _tasksAtFork)
          BeginSecond(nullptr);
       const auto beginAgain = [](int wanted, void*) {
-         status = wanted;
+         _status = wanted;
          BeginSecond(stdout);
       };
       on_exit(beginAgain, nullptr);
@@ -102,7 +102,7 @@ private:
       std::fflush(written);
       if (WritesToFile(std::cout.rdbuf()))
          std::cout.rdbuf()->pubsync();  // flush() may throw
-      std::signal(SIGALRM, [](int) { _exit(status); });
+      std::signal(SIGALRM, [](int) { _exit(_status); });
       sigset_t alarms;
       sigemptyset(&alarms);
       sigaddset(&alarms, SIGALRM);
@@ -122,7 +122,7 @@ private:
       return stat("/proc/self/task", &tasks) == 0 ? tasks.st_nlink : 0;
    }
 
-   static inline volatile std::sig_atomic_t status = EXIT_FAILURE;  // until exit() tells the real one
+   static inline volatile std::sig_atomic_t _status = EXIT_FAILURE;  // until exit() tells the real one
    const nlink_t _tasksAtFork = CountTasks();
 };
 
