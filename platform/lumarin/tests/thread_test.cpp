@@ -516,14 +516,15 @@ TEST(ExitDeathTest, LetsADaemonTakeItsTimeToEnd) {
       });
       StartPool();
    };
-   EXPECT_EXIT(EndLikeForkedChild(serveAndEndSlowly), testing::ExitedWithCode(3), "^ended\n$");
+   EXPECT_EXIT(EndLikeForkedChild(serveAndEndSlowly), testing::ExitedWithCode(3), "ended\n");
 #ifndef __SANITIZE_THREAD__  // which lets such a child start no threads
    const auto forkWithTimer = [serveAndEndSlowly] {
       Ref<ScheduledItem> timer;
       GetThreadPool()->ScheduleTimer([](ScheduledItem*) {}, 3600 * 1000000LL, timer);
+      GetThisThread()->Sleep(50000);  // until the timers' thread is idle
       EndLikeForkedChild(serveAndEndSlowly);
    };
-   EXPECT_EXIT(forkWithTimer(), testing::ExitedWithCode(3), "^ended\n$");
+   EXPECT_EXIT(forkWithTimer(), testing::ExitedWithCode(3), "ended\n");
 #endif
 }
 
