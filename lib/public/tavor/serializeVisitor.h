@@ -95,7 +95,7 @@ public:
 // Reads a value that was written for `version`. An object that stood in several places, as `linkable` or by
 // links, is one again, and so are equal ones. But what an `any` holds has objects of its own: links into it
 // or out of it lead to equal ones. In there, also in further `any`s, equal objects in two `linkable` places
-// stay two, and a link leads to the last one before it.
+// stay two, and links lead where they lead over SOAP if each object in the `any` has a key of its own.
 //
 // The filter, which may be null, is called when required properties are missing because of the version.
 // Throws on anything that doesn't fit; `result` is not to be used then.
