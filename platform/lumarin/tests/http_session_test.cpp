@@ -1,5 +1,6 @@
 #include <lumarin/http_server.h>
 
+#include <algorithm>
 #include <future>
 
 #include <gmock/gmock.h>
@@ -194,6 +195,19 @@ protected:
       user.Send(backAgain);
       for (int i = 0; i < count; ++i)
          user.Receive();
+      _returns.emplace_back(backAgain, count);
+   }
+
+   // All users come back once more. Gives how many of them have lost their sessions.
+   int ComeBack() {
+      int lost = 0;
+      RawClient users(GetPort());
+      for (const auto& [requests, count] : _returns) {
+         users.Send(requests);
+         for (int i = 0; i < count; ++i)
+            lost += users.Receive().headers.count("set-cookie");
+      }
+      return lost;
    }
 
    // The rest of a request that comes with the cookie which the last answer has set.
@@ -218,6 +232,7 @@ protected:
 
 private:
    std::unique_ptr<RawClient> _slow;
+   std::vector<std::pair<std::string, int>> _returns;  // requests with which users come back, and how many
 };
 
 TEST_F(FewSessionsTest, UsersWhoNeverLogOutMakeRoomAfterAMinute) {
@@ -234,9 +249,24 @@ TEST_F(FewSessionsTest, UsersWhoNeverLogOutMakeRoomAfterAMinute) {
    WireResponse answer = person.Receive();
    EXPECT_EQ(200, answer.status);
    EXPECT_EQ("", answer.headers["set-cookie"]) << "the session is gone";
-   EXPECT_TRUE(Eventually([&] { return !IsOpen(_users[1]); }));
+   EXPECT_TRUE(Eventually([&] { return std::count_if(_users.begin(), _users.end(), IsOpen) == 9500; }));
+   EXPECT_FALSE(IsOpen(_users[1]));
    EXPECT_TRUE(IsOpen(_users[0]));
    EXPECT_TRUE(IsOpen(_users[2000]));
+   EXPECT_TRUE(std::any_of(&_users[1], &_users[900], IsOpen)) << "some may be about to call again";
+   SetSessionIdleTimeForTests(0);
+}
+
+// Else clients that call every few minutes would lose their sessions again and again.
+TEST_F(FewSessionsTest, UsersStayWhoPauseAsLongAsBefore) {
+   for (int i = 0; i < 100; ++i)
+      AddUsers(1);
+   SetSessionIdleTimeForTests(30000000);  // so that the minute takes a second
+   std::this_thread::sleep_for(std::chrono::milliseconds(2500));
+   EXPECT_EQ(0, ComeBack());
+   std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+   EXPECT_EQ(503, Ask(GET_REQUEST).status);
+   EXPECT_EQ(0, ComeBack());
    SetSessionIdleTimeForTests(0);
 }
 

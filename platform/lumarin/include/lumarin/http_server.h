@@ -173,8 +173,8 @@ enum : int {
 // All cookie names share one table of sessions. A session is closed after 30 minutes without a request. When
 // there are too many, the one without a request for longest goes earlier, or else some whose clients wait for
 // news. Sessions stay if a user has logged in to them and their cookies have come back. Only when such take
-// nearly all the places, some go that have had no request for a minute. Where no user has logged in, a
-// request that its client leaves unfinished doesn't count.
+// nearly all the places, some go that have had no request for a minute, and for more than twice their longest
+// pause so far. Where no user has logged in, a request that its client leaves unfinished doesn't count.
 int ResolveSession(Request* request, const std::string& cookieName, Response* response, Ref<Session>& out);
 
 // Lets the host decide in place of all that; an empty resolver brings the built-in one back. It is for hosts

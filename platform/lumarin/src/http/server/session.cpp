@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <atomic>
-#include <list>
 #include <string_view>
 
 #include <lumarin/date_time.h>
@@ -42,6 +41,13 @@ public:
    bool IsIdleSince(long long time) const { return requests == 0 && GetLastActive() < time; }
    long long GetLastRequest() const { return GetLastActive(); }
 
+   // Whether its user seems to have gone without a logout: it has had no request for that time, and for more
+   // than twice its longest pause so far. So a client that calls every few minutes keeps its session once it
+   // has come back after such a pause.
+   bool IsAbandoned(long long now, long long idleTime) const {
+      return IsIdleSince(now - std::max(idleTime, 2 * longestPause));
+   }
+
    const std::string secret = MakeSecret();
 
    std::atomic<bool> hasCookieReturned{false};
@@ -51,6 +57,7 @@ public:
    std::atomic<long long> placedAt{NOT_IN_ROW};  // when it went to the end of the row
    std::atomic<bool> wasEntered{false};          // since then
    std::atomic<bool> isOpen{false};
+   long long longestPause = 0;  // between requests; guarded by the shelf's lock
 };
 
 // The open sessions by their secrets, and in a row by their last requests.
@@ -70,9 +77,9 @@ public:
    // Takes in a new session with its first request. False when there is no room.
    bool Add(CookieSession* session);
 
-   // Makes room for newcomers when users have nearly all places. Closes the sessions of those who have made
-   // no request for a minute, the longest idle first. False when there is no room all the same.
-   bool CloseIdleUsers();
+   // Makes room for newcomers when users have nearly all places, by closing abandoned sessions. False when
+   // there is no room all the same.
+   bool CloseAbandoned();
 
    // Ends a request. Never throws.
    void Leave(CookieSession* session);
@@ -90,6 +97,7 @@ private:
    template<class Test>
    Ref<CookieSession> RemoveIf(CookieSession* session, const Test& test);
    Ref<CookieSession> RemoveLongestIdle();
+   RefVector<CookieSession> RemoveAbandoned(long long now);
    void Place(CookieSession* session);
    void StepOut(CookieSession* session);
    void ScheduleSweep();
@@ -102,7 +110,7 @@ private:
    std::size_t _count = 0;
    boost::intrusive::list<CookieSession> _row;  // the longest idle first
    long long _idleTime = IDLE_TIME;
-   long long _nextSearch = 0;          // for idle users
+   long long _nextSearch = 0;          // for abandoned sessions
    Ref<System::ScheduledItem> _sweep;  // null when none is due
 };
 
@@ -115,14 +123,26 @@ void CookieSession::CloseSession() {
    SessionMixin::CloseSession();
 }
 
+// Closes sessions on the pool, or at once when there is no memory to wait with.
+template<class F>
+void CloseSoon(const F& close) {
+   ContainExceptions([&] { QueuePoolWork(close); }, [&](const char*) { close(); });
+}
+
+// Passes over null.
+void CloseAll(const RefVector<CookieSession>& sessions) {
+   for (CookieSession* session : sessions)
+      if (session)
+         session->CloseSession();
+}
+
 // A session that makes room for another, and ends even if that one then finds no memory.
 struct Evicted {
    ~Evicted() {
       if (session && session->HasNobodyToTell())
          session->CloseSession();
       else if (session)
-         ContainExceptions([&] { QueuePoolWork([session = session] { session->CloseSession(); }); },
-                           [&](const char*) { session->CloseSession(); });  // no memory to wait with
+         CloseSoon([session = session] { session->CloseSession(); });
    }
 
    Ref<CookieSession> session;
@@ -134,9 +154,12 @@ Ref<CookieSession> SessionTable::Enter(std::string_view secret) {
    auto entry = shelf.sessions.find(secret);
    if (entry == shelf.sessions.end())
       return nullptr;
-   ++entry->second->requests;
-   entry->second->wasEntered = true;
-   return entry->second;
+   CookieSession* session = entry->second;
+   if (session->requests++ == 0)
+      session->longestPause =
+         std::max(session->longestPause, System::GetMonotonicTime() - session->GetLastRequest());
+   session->wasEntered = true;
+   return session;
 }
 
 bool SessionTable::Add(CookieSession* session) {
@@ -157,35 +180,24 @@ bool SessionTable::Add(CookieSession* session) {
    return true;
 }
 
-bool SessionTable::CloseIdleUsers() {
-   std::list<Evicted> evicted;  // after the lock
-   std::lock_guard<BriefMutex> lock(_mutex);
-   if (_count < MOST_SESSIONS)  // somebody else has just made room
-      return true;
-   const long long now = System::GetMonotonicTime();
-   const long long minuteAgo = now - _idleTime / SWEEPS_IN_IDLE_TIME;  // shorter in tests
-   if (now < _nextSearch)
-      return false;
-   std::size_t users = 0;
-   std::vector<std::pair<long long, CookieSession*>> idle;  // with their last requests
-   for (Shelf& shelf : _shelves) {
-      std::lock_guard<std::mutex> shelfLock(shelf.mutex);
-      for (const auto& entry : shelf.sessions) {
-         if (entry.second->IsReplaceable())
-            continue;
-         ++users;
-         if (entry.second->IsIdleSince(minuteAgo))
-            idle.emplace_back(entry.second->GetLastRequest(), entry.second);
+bool SessionTable::CloseAbandoned() {
+   RefVector<CookieSession> removed;
+   {
+      std::lock_guard<BriefMutex> lock(_mutex);
+      if (_count < MOST_SESSIONS)  // somebody else has just made room
+         return true;
+      const long long now = System::GetMonotonicTime();
+      if (now < _nextSearch)
+         return false;
+      removed = RemoveAbandoned(now);
+      if (removed.empty()) {
+         _nextSearch = now + SEARCH_PAUSE;
+         return false;
       }
    }
-   std::sort(idle.begin(), idle.end());
-   for (std::size_t i = 0; i < idle.size() && users > MOST_USERS; ++i, --users) {
-      Evicted& next = evicted.emplace_back();  // first, since it may find no memory
-      next.session = RemoveIf(idle[i].second, [&] { return idle[i].second->IsIdleSince(minuteAgo); });
-   }
-   if (evicted.empty())
-      _nextSearch = now + SEARCH_PAUSE;
-   return !evicted.empty();
+   // One after the other: if each were work of its own, the pool would start many threads.
+   CloseSoon([removed = std::move(removed)] { CloseAll(removed); });
+   return true;
 }
 
 void SessionTable::Leave(CookieSession* session) {
@@ -240,6 +252,35 @@ Ref<CookieSession> SessionTable::RemoveLongestIdle() {
    return removed;
 }
 
+// Takes abandoned sessions out, the longest idle first, until users have no more than MOST_USERS. Null stands
+// for one that has just got a request.
+RefVector<CookieSession> SessionTable::RemoveAbandoned(long long now) {
+   const long long minute = _idleTime / SWEEPS_IN_IDLE_TIME;  // shorter in tests
+   std::size_t users = 0;
+   std::vector<std::pair<long long, CookieSession*>> abandoned;  // with their last requests
+   for (Shelf& shelf : _shelves) {
+      std::lock_guard<std::mutex> shelfLock(shelf.mutex);
+      for (const auto& entry : shelf.sessions) {
+         if (entry.second->IsReplaceable())
+            continue;
+         ++users;
+         if (entry.second->IsAbandoned(now, minute))
+            abandoned.emplace_back(entry.second->GetLastRequest(), entry.second);
+      }
+   }
+   std::sort(abandoned.begin(), abandoned.end());
+   RefVector<CookieSession> removed;
+   removed.reserve(abandoned.size());  // first, since it may find no memory
+   for (std::size_t i = 0; i < abandoned.size() && removed.size() + MOST_USERS < users; ++i) {
+      CookieSession* session = abandoned[i].second;
+      // Every third one stays for now. Otherwise clients that call every few minutes could all lose theirs
+      // before they first come back, and again after each new login.
+      if (i % 3 != 2)
+         removed.push_back(RemoveIf(session, [&] { return session->IsAbandoned(now, minute); }));
+   }
+   return removed;
+}
+
 void SessionTable::StepOut(CookieSession* session) {
    if (session->is_linked())
       _row.erase(_row.iterator_to(*session));
@@ -280,9 +321,7 @@ void SessionTable::Sweep() {
       for (Ref<CookieSession>& session : expired)
          session = RemoveIf(session, [&] { return session->IsIdleSince(limit); });
    }
-   for (CookieSession* session : expired)
-      if (session)
-         session->CloseSession();
+   CloseAll(expired);
 }
 
 class VisitImpl : public virtual Visit, public ObjectImpl {
@@ -365,7 +404,7 @@ int ResolveCookie(Request* request, const std::string& cookieName, Response* res
    if (!session) {
       session = new CookieSession;
       while (!Table().Add(session))  // clients that gave way may all have had the same one
-         if (!Claim::MakeRoom(Shortage::Sessions) && !Table().CloseIdleUsers())
+         if (!Claim::MakeRoom(Shortage::Sessions) && !Table().CloseAbandoned())
             return SessionOutcome::NoRoom;
       result = SessionOutcome::Made;
    }
